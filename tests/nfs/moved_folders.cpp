@@ -44,4 +44,6 @@ TEST_CASE("a folder's name is known that has left it after it was renamed itself
   moved.Note("/old/letters", "/archive");
   CHECK(moved.FindName("/customer", SumOfName("letters")) == "letters");
   CHECK(moved.PlacesSince("/customer/letters/first").back() == "/archive/first");
+  moved.Note("/old", "/archive/customer");  // and the place that it has left goes on
+  CHECK(moved.FindName("/customer", SumOfName("letters")) == "letters");
 }

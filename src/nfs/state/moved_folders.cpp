@@ -1,6 +1,5 @@
 #include "nfs/state/moved_folders.h"
 
-#include <set>
 #include <utility>
 
 #include "nfs/path_codec/path_codec.h"
@@ -80,12 +79,12 @@ std::vector<std::string> MovedFolders::FoldersOf(uint64_t id) const {
   return found;
 }
 
-std::vector<std::string> MovedFolders::PlacesSince(const std::string& path) const {
+template <typename See>
+std::set<std::string> MovedFolders::Follow(const std::string& first, See see) const {
   constexpr size_t kMost = 100;  // many folders may have had one name in turn
-  // Looked at first, and stays: the file may have come later, with the next folder of that name.
-  const std::string first = path + "/";
   std::set<std::string> others;  // sorted: those that one move takes along stand together
   for (const Moved& moved : moved_) {
+    see(moved, others);
     const auto follow = [&](const std::string& place) {
       std::string next = moved.to + place.substr(moved.from.size());
       // Nobody can look there, and folders that are put into each other again and again would make them ever longer.
@@ -97,23 +96,32 @@ std::vector<std::string> MovedFolders::PlacesSince(const std::string& path) cons
     if (first.starts_with(moved.from) && others.size() < kMost) follow(first);
   }
   others.erase(first);
-  std::vector<std::string> places = {first};
+  return others;
+}
+
+std::vector<std::string> MovedFolders::PlacesSince(const std::string& path) const {
+  // Looked at first, and stays: the file may have come later, with the next folder of that name.
+  std::vector<std::string> places = {path + "/"};
+  const std::set<std::string> others = Follow(places.front(), [](const auto&...) {});
   places.insert(places.end(), others.begin(), others.end());
   for (std::string& place : places) place.pop_back();
   return places;
 }
 
 std::string MovedFolders::FindName(const std::string& folder, uint32_t sum) const {
-  for (const std::string& place : PlacesSince(folder)) {  // it may have left one of the later ones
-    const std::string start = PathBelow(place, "");
-    for (const Moved& moved : moved_) {
-      if (!moved.from.starts_with(start)) continue;
+  const std::string first = PathBelow(folder, "");
+  std::string found;
+  (void)Follow(first, [&](const Moved& moved, const std::set<std::string>& others) {
+    const auto look = [&](const std::string& place) {
+      if (!found.empty() || moved.from.size() == place.size() || !moved.from.starts_with(place)) return;
       const std::string name =
-          moved.from.substr(start.size(), moved.from.find('/', start.size()) - start.size());
-      if (SumOfName(name) == sum) return name;
-    }
-  }
-  return {};
+          moved.from.substr(place.size(), moved.from.find('/', place.size()) - place.size());
+      if (SumOfName(name) == sum) found = name;
+    };
+    look(first);
+    for (const std::string& place : others) look(place);  // it may have left one of these
+  });
+  return found;
 }
 
 }  // namespace tarn::nfs

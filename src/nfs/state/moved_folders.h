@@ -15,6 +15,7 @@
 #include <cstdint>
 #include <deque>
 #include <fstream>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -40,6 +41,9 @@ class MovedFolders {
   using Files = std::unordered_map<std::string, std::vector<std::string>>;  // the folders of each id
 
   static std::string TextOf(const Moved& moved) { return moved.from + '\0' + moved.to + '\0'; }
+  // Where `first` may be but there. `see` hears of each move, and of these places before it.
+  template <typename See>
+  std::set<std::string> Follow(const std::string& first, See see) const;
   void Add(const Moved& moved);
   void Keep(const Moved& moved);  // in the file, too
   void WriteAll();
