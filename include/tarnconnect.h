@@ -296,7 +296,8 @@ int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, voi
  * with NotifyDirectoryChange, or switch that off: FileCacheMode, MetadataCacheEnabled and NonExistentFilesCacheEnabled 0,
  * and AllowReadOutsideEof True, or what grows while a program has it open is read up to its old end. Another FileId under a name
  * is another file then: who has the old one open keeps it, its events get a hidden name that leads nowhere, and ReadFile tells
- * where it ends. An open file's FileId under another name is that file, moved: give it to no other until it is closed.
+ * where it ends. An open file's FileId under another name is that file, moved: give it to no other until it is closed. Who works in
+ * a folder in whose place another one has come hears "Stale file handle".
  */
 
 /* Properties: type, default, and until when it may be set: "storage" until CreateStorage, "mount" until MountMedia,

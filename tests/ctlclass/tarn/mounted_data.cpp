@@ -469,11 +469,15 @@ TEST_CASE("a program knows where it is, whatever the kernel is told to forget") 
   close(inside);
 }
 
-static void MoveBehind(AtFolder& volume, const char* from, const char* to, bool is_awaited = true) {
-  constexpr int64_t kRenamed = 7;
+static void MoveUntold(AtFolder& volume, const char* from, const char* to) {
   int64_t values[] = {Address(from), Address(to), 0, 0, 0, 0};
   int32_t lengths[std::size(values)] = {};
   volume.files.Handle(TARN_Event_RenameOrMoveFile, Event(std::size(values), values, lengths));
+}
+
+static void MoveBehind(AtFolder& volume, const char* from, const char* to, bool is_awaited = true) {
+  constexpr int64_t kRenamed = 7;
+  MoveUntold(volume, from, to);
   CHECK(volume.volume.Call(TARN_Method_NotifyDirectoryChange,
                            {Address(from), kRenamed, Address(to), is_awaited}) == 0);
 }
@@ -629,6 +633,32 @@ TEST_CASE("a folder that is replaced behind the volume is the new one to all but
     MoveBehind(volume, "\\two", "\\one");
     AsUser(4321, [&] { CHECK(TryOpen(one + "/inside/file", O_RDONLY) == EACCES); });
     close(opened);
+  }
+}
+
+TEST_CASE("who works in a folder that is replaced behind the volume doesn't change the new one") {
+  for (const bool is_told : {true, false}) {
+    CAPTURE(is_told);
+    AtFolder volume;
+    if (!volume.Mount()) return;
+    for (const char* name : {"one", "two"}) {
+      std::filesystem::create_directory(volume / name);
+      std::ofstream(volume / name + "/file") << name;
+    }
+    std::ofstream(volume / "file") << "late";
+    MoveBehind(volume, "\\file", "\\late");
+    CHECK_FALSE(std::filesystem::exists(volume / "one/late"));  // and the system keeps that
+    const int inside = open((volume / "one").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    for (const auto& [from, to] : {std::pair("\\one", "\\three"), std::pair("\\two", "\\one")})
+      is_told ? MoveBehind(volume, from, to) : MoveUntold(volume, from, to);
+    struct statx status;
+    CHECK(statx(inside, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_MTIME, &status) == -1);
+    CHECK(unlinkat(inside, "file", 0) == -1);
+    CHECK(errno == ESTALE);
+    MoveBehind(volume, "\\late", "\\one\\late");
+    CHECK(ReadAll(volume / "one/late") == "late");
+    CHECK(ReadAll(volume / "one/file") == "two");
+    close(inside);
   }
 }
 

@@ -73,15 +73,12 @@ uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder
   const bool tells_names = volume.media.Has(Feature::kFileIds) && !information.IsDirectory();
   const bool has_id = tells_names || (volume.ChangesBehind() && !information.IsDirectory());
   if (volume.ChangesBehind() && has_id) mount->nodes.Correct(folder, child.name, information.id);
-  const bool is_told_folder = information.IsDirectory() && volume.TellsFolders();
-  if (is_told_folder)
-    mount->nodes.IsSameFolder(mount->nodes.FindNode(child.path), child.path, information.id);
   const bool has_other_names = tells_names && information.id != 0 && information.links > 1;
   const bool is_new =
       has_other_names && volume.ChangesBehind() && !mount->nodes.IsRemembered(folder, child.name);
-  const uint64_t node = mount->nodes.Remember(folder, child.name, has_id ? information.id : 0,
-                                              has_other_names, ModeOf(information) & S_IFMT);
-  if (is_told_folder) mount->nodes.IsSameFolder(node, child.path, information.id);
+  const uint64_t node =
+      mount->nodes.Remember(folder, child.name, has_id || information.IsDirectory() ? information.id : 0,
+                            has_other_names, ModeOf(information) & S_IFMT);
   // The application may have told of a change by this name, when nobody knew whose it is.
   if (is_new) {
     mount->nodes.SetOwner(node, {});
@@ -124,7 +121,8 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     if (result.error == SystemError::kInvalidName) result.error = SystemError::kFileNotFound;
     if (result.error != 0) co_return result;
     changes = child.volume->ChangesAt(child.path);
-    const uint32_t owner_changes = mount->nodes.OwnerChanges(mount->nodes.FindNode(child.path));
+    const uint64_t known = mount->nodes.FindNode(child.path);
+    const uint32_t owner_changes = mount->nodes.OwnerChanges(known);
     Outcome<NamedInformation> found(SystemError::kFileNotFound);
     if (child.volume->gate.IsClosed()) co_await child.volume->gate.Pass(child.path);
     if (!IsHidden(*child.volume, child.path)) found = co_await LookUp(child.volume, child.path);
@@ -135,6 +133,8 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     // get the node that its other name may have by now.
     if (exists && child.volume->ChangesAt(child.path) != changes) continue;
     if (exists) {
+      if (information.IsDirectory())
+        mount->nodes.LoseIfReplaced(known, child.path, information.id, child.volume->ChangesBehind());
       if (!IsKnownName(*mount, child, found.value))
         result.error = co_await FindKnownName(mount, &child, &found.value);
       if (result.error != 0) co_return result;

@@ -119,6 +119,9 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   }
   created.value->volume->files.SetId(*created.value->file, found.value.id);
   created.value->file->Keep(found.value, found.value.owner);
+  if (found.value.IsDirectory())
+    call->mount->nodes.LoseIfReplaced(call->mount->nodes.FindNode(child.path), child.path, found.value.id,
+                                      child.volume->ChangesBehind());
   const uint64_t node = RememberNode(call->mount, child, folder, found.value);
   if (child.volume->media.Has(Feature::kSecurity) && !found.value.owner) found.value.owner = owner;
   KeepOwner(call->mount, node, found.value, call->mount->nodes.OwnerChanges(node));
@@ -209,8 +212,8 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   if (opened.error != 0) co_return opened.error;
   auto reading = is_folder ? std::make_shared<FolderReading>() : nullptr;
   if (!is_folder) SetCaching(*call->mount, node, *opened.value, &info);
-  KernelFile* file =
-      call->mount->Keep(opened.value);  // from here on nothing needs memory, or it would stay open
+  KernelFile* file = call->mount->Keep(opened.value);
+  // From here on nothing needs memory, or it would stay open.
   file->reading = std::move(reading);
   info.fh = reinterpret_cast<uint64_t>(file);
   if (info.keep_cache) info.keep_cache = !HasToReadAnew(call->mount->nodes, node, *opened.value);

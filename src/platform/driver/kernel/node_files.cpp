@@ -83,9 +83,12 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
       found.error = -ESTALE;
     }
     if (IsOvertaken(*call, node, *at)) continue;
-    if (found.error == 0 && found.value.IsDirectory() && volume->TellsFolders() &&
-        !mount->nodes.IsSameFolder(node, at->path, found.value.id))
+    if (found.error == 0 && found.value.IsDirectory() &&
+        mount->nodes.LoseIfReplaced(node, at->path, found.value.id, volume->ChangesBehind())) {
+      // Or the kernel would go on by the old one's names, whatever the application tells of the new one's.
+      mount->Forget({ChangeAction::kModified, at->path, {}});
       co_return Outcome<KernelInformation>(-ESTALE);
+    }
     const bool is_another =
         found.error == 0 && volume->ChangesBehind() && !mount->nodes.MayBe(node, found.value.id);
     if ((found.error == -ESTALE || is_another) && mount->nodes.GiveUp(node, at->path)) continue;

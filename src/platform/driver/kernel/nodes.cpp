@@ -46,9 +46,10 @@ uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64
     auto same_file = has_other_names ? ids_.find(id) : ids_.end();
     node = same_file != ids_.end() ? same_file->second : ++last_;
     Attach(node, place);
+    if (S_ISDIR(type) && id != 0 && FindPathOf(place, &nodes_[node].told_path)) nodes_[node].told_id = id;
   }
   Node& remembered = nodes_[node];
-  if (id != 0 && remembered.id == 0) {
+  if (id != 0 && remembered.id == 0 && !S_ISDIR(type)) {
     const auto other = nodes_.find(std::exchange(ids_[id], node));
     remembered.shares_id = other != nodes_.end() && other->first != node && other->second.places.empty();
     remembered.id = id;
@@ -225,22 +226,23 @@ bool KernelNodes::IsFolder(uint64_t node) {
   return found != nodes_.end() && S_ISDIR(found->second.type);
 }
 
-bool KernelNodes::IsSameFolder(uint64_t node, const std::u16string& path, uint64_t id) {
+bool KernelNodes::LoseIfReplaced(uint64_t node, const std::u16string& path, uint64_t id,
+                                 bool may_be_replaced) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
-  if (found == nodes_.end() || node == kRoot || id == 0 || !S_ISDIR(found->second.type)) return true;
+  if (found == nodes_.end() || node == kRoot || id == 0 || !S_ISDIR(found->second.type)) return false;
   Node& folder = found->second;
-  if (folder.told_path != path) {
-    folder.told_path = path;  // some applications make ids of names
+  if (folder.told_path != path || !may_be_replaced) {  // some applications make ids of names
+    folder.told_path = path;
     folder.told_id = id;
   }
-  if (folder.told_id == id) return true;
+  if (folder.told_id == id) return false;
   ++renames_;
   folder.files.clear();
   folder.status.reset();
   while (!folder.places.empty()) Detach(node, Place(folder.places.front()));
   LetGo(node);
-  return false;
+  return true;
 }
 
 std::vector<uint64_t> KernelNodes::FoldersIn(uint64_t node) {

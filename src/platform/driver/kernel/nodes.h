@@ -57,9 +57,9 @@ class KernelNodes {
   // with one number are one.
   bool SharesId(uint64_t node);
   bool IsFolder(uint64_t node);
-  // False when a folder's node was told with another id at the same path: another folder has come there behind the volume. The node
-  // leads nowhere from then on, or who is in the old one would change the new one.
-  bool IsSameFolder(uint64_t node, const std::u16string& path, uint64_t id);
+  // Notes the id that the application has told of a folder at its path. If that may change behind the volume, another one than before
+  // means that another folder has come there: who is in the old one must not change that, so the node leads nowhere from then on.
+  bool LoseIfReplaced(uint64_t node, const std::u16string& path, uint64_t id, bool may_be_replaced);
   std::vector<uint64_t> FoldersIn(uint64_t node);  // at any depth
   std::vector<uint64_t> All();
   void Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder, std::u16string_view new_name);

@@ -122,9 +122,6 @@ class Volume : public std::enable_shared_from_this<Volume> {
   // change. Another id under a name is another file then.
   bool ChangesUntold() const { return TrustedFor() == 0; }
   bool ChangesBehind() const { return ChangesUntold() || has_told_changes; }
-  // Where the kernel keeps no names, a folder that comes to another's place behind the volume is another one to it, too. Elsewhere what
-  // the application tells of its names could miss the new one.
-  bool TellsFolders() const { return ChangesUntold() && !keeps_missing_names; }
   std::atomic<bool> has_told_changes{false};
   // Some applications make a file's id of its name: until a renamed one has kept its own, or where a file can have several names.
   std::atomic<bool> ids_outlast_names{media.Has(Feature::kHardLinks)};
