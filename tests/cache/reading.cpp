@@ -243,6 +243,27 @@ TEST_CASE("a backend whose downloads go on in the version that they began with d
   }
 }
 
+TEST_CASE("who wants the end of a file doesn't wait until others have read all before it") {
+  Program program(WithCapabilities(0x808));
+  program.Store("file", std::string(40, 'a'));
+  program.Open("file", 40);
+  std::atomic<bool> is_asked{false};
+  program.on_log = [&](const std::string& line) { is_asked = is_asked || line.starts_with("enqueueing 36"); };
+  program.SetLogLevel(4);
+  std::thread other;
+  program.on_transfer = [&](bool, Event& event) -> int64_t {
+    if (event.Int64(TarnCache_ReadData_Position) != 0) return 0;
+    other = std::thread([&] { (void)program.Read("file", 36, 4); });
+    while (!is_asked) std::this_thread::yield();
+    return 0;
+  };
+  (void)program.Read("file", 0, 36);
+  other.join();
+  program.SetLogLevel(0);
+  CHECK(program.TakeCalls().at(2).starts_with("read 36+4 "));  // in his turn
+  program.Close("file");
+}
+
 TEST_CASE("more than the cache keeps of a file can be read at once from a slow backend") {
   constexpr int64_t kBlock = 65536, kBlocks = 12, kLimit = 4 * kBlock, kGivesUp = 0x8F;
   Program program({{TarnCache_Property_ReadingCapabilities, 0x208},

@@ -8,7 +8,7 @@ namespace tarn {
 
 void ReadRequests::Add(FileRange range, const WaitPtr& wait) {
   waiting_.emplace(range.start, Request{range.end, wait});
-  ++wait->missing;
+  if (wait->missing++ == 0) wait->turn = ++last_turn_;
 }
 
 void ReadRequests::Remove(FileRange range) {
@@ -45,9 +45,15 @@ void ReadRequests::Fail(int error) {
   waiting_.clear();
 }
 
-std::optional<int64_t> ReadRequests::FirstStart(int64_t from) const {
-  const auto first = waiting_.lower_bound(from);
-  return first == waiting_.end() ? std::nullopt : std::optional(first->first);
+std::optional<int64_t> ReadRequests::TakeTurn(FunctionRef<bool(int64_t start)> may_take) {
+  auto next = waiting_.end();
+  for (auto at = waiting_.begin(); at != waiting_.end(); ++at) {
+    const bool is_earlier = next == waiting_.end() || at->second.wait->turn < next->second.wait->turn;
+    if (is_earlier && may_take(at->first)) next = at;
+  }
+  if (next == waiting_.end()) return std::nullopt;
+  next->second.wait->turn = ++last_turn_;
+  return next->first;
 }
 
 int64_t ReadRequests::EndOfRun(int64_t start, int64_t limit) const {

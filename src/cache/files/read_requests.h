@@ -12,6 +12,7 @@
 #include <optional>
 
 #include "cache/blocks/file_properties.h"
+#include "netlib/base/function_ref.h"
 
 namespace tarn {
 
@@ -20,6 +21,7 @@ struct RangeWait {
   int missing = 0;  // ranges
   int error = 0;
   std::condition_variable ended;
+  uint64_t turn = 0;  // the lowest comes next
 };
 
 class ReadRequests {
@@ -33,8 +35,9 @@ class ReadRequests {
   void Fail(int error);
 
   bool IsEmpty() const { return waiting_.empty(); }
-  // The first range that begins there or later.
-  std::optional<int64_t> FirstStart(int64_t from) const;
+  // The start of the first range of whoever has waited longest; it is his turn again after the others. Who reads on and on in front
+  // must not keep those waiting that want something behind.
+  std::optional<int64_t> TakeTurn(FunctionRef<bool(int64_t start)> may_take);
   // How far ranges go on without a gap from the start of one; not looked at beyond the limit.
   int64_t EndOfRun(int64_t start, int64_t limit) const;
   // Whether a byte is wanted there or later.
@@ -46,6 +49,7 @@ class ReadRequests {
     WaitPtr wait;
   };
   std::multimap<int64_t, Request> waiting_;  // by start
+  uint64_t last_turn_ = 0;
 };
 
 }  // namespace tarn

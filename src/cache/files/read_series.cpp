@@ -140,7 +140,7 @@ std::optional<FileRange> ReadSeries::PickFromStart(const Source& source) {
 }
 
 std::optional<FileRange> ReadSeries::PickAround(const Source& source) {
-  while (const std::optional<int64_t> wanted = source.requests.FirstStart(0)) {
+  while (const std::optional<int64_t> wanted = source.requests.TakeTurn([](int64_t) { return true; })) {
     const int64_t start = *wanted - *wanted % block_size_;
     int64_t end = std::min(start + block_size_, source.size);
     if (Can(Capability::kExactLength)) end = EndOfMissing(source.blocks, {start, end});
@@ -154,20 +154,16 @@ std::optional<FileRange> ReadSeries::PickAround(const Source& source) {
 }
 
 std::optional<FileRange> ReadSeries::PickRequested(const Source& source) {
-  for (int64_t from = 0; const std::optional<int64_t> start = source.requests.FirstStart(from);) {
-    const auto other = std::find_if(
-        source.under_way.begin(), source.under_way.end(),
-        [&](const ReadPiece& piece) { return piece.range.start <= *start && *start < piece.range.end; });
-    if (other != source.under_way.end()) {
-      from = other->range.end;
-      continue;
-    }
-    int64_t end = std::min(*start + block_size_, source.size);
-    if (Can(Capability::kExactLength)) end = source.requests.EndOfRun(*start, end);
-    LookAhead(end, source);
-    return FileRange{*start, end};
-  }
-  return std::nullopt;
+  const std::optional<int64_t> start = source.requests.TakeTurn([&](int64_t wanted) {
+    return std::ranges::none_of(source.under_way, [wanted](const ReadPiece& piece) {
+      return piece.range.start <= wanted && wanted < piece.range.end;
+    });
+  });
+  if (!start) return std::nullopt;
+  int64_t end = std::min(*start + block_size_, source.size);
+  if (Can(Capability::kExactLength)) end = source.requests.EndOfRun(*start, end);
+  LookAhead(end, source);
+  return FileRange{*start, end};
 }
 
 void ReadSeries::LookAhead(int64_t end, const Source& source) {
