@@ -148,9 +148,9 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
     case NFS_Event_Access:
       return MayRun(event);
     case NFS_Event_Chmod:
-      return ChangeMode(event.Text(NFS_Chmod_Path), static_cast<mode_t>(event.Int(NFS_Chmod_Mode)));
+      return ChangeMode(event);
     case NFS_Event_Chown:
-      return ChangeOwner(event.Text(NFS_Chown_Path), event.Text(NFS_Chown_User), event.Text(NFS_Chown_Group));
+      return ChangeOwner(event);
     case NFS_Event_Close:
       return Close(event);
     case NFS_Event_Commit:
@@ -367,16 +367,21 @@ int ServedTree::MayRun(Event& event) {
 }
 
 template <typename Use>
-int ServedTree::Change(const std::string& path, Use use) {
+int ServedTree::Change(const Event& event, Use use) {
+  constexpr int kPath = 1, kContext = 2;  // in each of these events
+  if (const auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(kContext))))
+    return Result(use(open->file.Get()));
+  const std::string path = event.Text(kPath);
   const Descriptor file = files_.Open(path, O_PATH);
   if (!file.IsOpen()) return errno;
   return IsMeant(path, file) ? Result(use(file.Get())) : ESTALE;
 }
 
-int ServedTree::ChangeMode(const std::string& path, mode_t mode) {
+int ServedTree::ChangeMode(const Event& event) {
   constexpr mode_t kUnseen =
       S_ISGID | S_ISVTX;  // clients see only the permissions; a team's folder stays one
-  return Change(path, [=](int file) {
+  const auto mode = static_cast<mode_t>(event.Int(NFS_Chmod_Mode));
+  return Change(event, [=](int file) {
     struct stat status;
     if (fstat(file, &status) != 0) return -1;
     if (S_ISLNK(status.st_mode)) return 0;
@@ -385,10 +390,10 @@ int ServedTree::ChangeMode(const std::string& path, mode_t mode) {
   });
 }
 
-int ServedTree::ChangeOwner(const std::string& path, const char* user, const char* group) {
-  const int64_t uid = OwnerId(user), gid = OwnerId(group);
+int ServedTree::ChangeOwner(const Event& event) {
+  const int64_t uid = OwnerId(event.Text(NFS_Chown_User)), gid = OwnerId(event.Text(NFS_Chown_Group));
   if (uid == -2 || gid == -2) return EINVAL;
-  return Change(path, [=](int file) {
+  return Change(event, [=](int file) {
     return fchownat(file, "", static_cast<uid_t>(uid), static_cast<gid_t>(gid), AT_EMPTY_PATH);
   });
 }
@@ -400,7 +405,7 @@ int ServedTree::ChangeTimes(const Event& event) {
   const bool is_now = std::ranges::all_of(times, [now = std::time(nullptr)](const timespec& time) {
     return time.tv_nsec == UTIME_OMIT || std::abs(now - time.tv_sec) <= 1;
   });
-  return Change(event.Text(NFS_UTime_Path), [&](int file) {
+  return Change(event, [&](int file) {
     const int result = utimensat(file, "", times, AT_EMPTY_PATH);
     return result != 0 && errno == EPERM && is_now ? utimensat(file, "", nullptr, AT_EMPTY_PATH) : result;
   });

@@ -55,9 +55,9 @@ class ServedTree {
   int Truncate(int file, int64_t size);
   // What belongs to the file, not to its data.
   template <typename Use>
-  int Change(const std::string& path, Use use);
-  int ChangeMode(const std::string& path, mode_t mode);
-  int ChangeOwner(const std::string& path, const char* user, const char* group);
+  int Change(const Event& event, Use use);
+  int ChangeMode(const Event& event);
+  int ChangeOwner(const Event& event);
   int MayRun(Event& event);
   int ChangeTimes(const Event& event);
   int GetAttr(Event& event);

@@ -357,6 +357,32 @@ TEST_CASE("what is meant for a file never happens to one that takes its name aft
   }
 }
 
+// A new one gets its permissions when it is open.
+TEST_CASE("permissions and times of an open file are never set on one that has taken its name") {
+  Folder folder;
+  ServedTree tree(folder.path.c_str());
+  const int64_t path = AddressOf("/file");
+  int64_t open[] = {1, path, 3, 0, 0, 1, 0, 0};
+  int32_t lengths[std::size(open)] = {};
+  CHECK(Answer(tree, NFS_Event_Lookup, {1, path, path, 0}) == ENOENT);
+  tree.Handle(NFS_Event_Open, Event(std::size(open), open, lengths));
+  const int64_t context = open[NFS_Open_FileContext];
+  REQUIRE(context != 0);
+  fs::rename(folder.path / "file", folder.path / "moved");
+  std::ofstream(folder.path / "file");
+  fs::permissions(folder.path / "file", fs::perms::owner_all);
+  int64_t time = 116'444'736'000'000'000 + 10'000'000;
+  CHECK(Answer(tree, NFS_Event_Chmod, {1, path, context, 0640, 0}) == 0);
+  CHECK(Answer(tree, NFS_Event_UTime, {1, path, context, AddressOf(&time), AddressOf(&time), 0}) == 0);
+  struct stat moved, other;
+  REQUIRE(stat((folder.path / "moved").c_str(), &moved) == 0);
+  REQUIRE(stat((folder.path / "file").c_str(), &other) == 0);
+  CHECK((moved.st_mode & 0777) == 0640);
+  CHECK(moved.st_mtime == 1);
+  CHECK((other.st_mode & 0777) == 0700);
+  CHECK(other.st_mtime > 1);
+}
+
 TEST_CASE(
     "what a client does in a folder never happens in one that takes its place after the server has asked") {
   Folder folder;
