@@ -2,8 +2,10 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -37,6 +39,21 @@ int64_t HandleOf(int descriptor) {
 }
 bool IsShown(const struct stat& status) {
   return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode);
+}
+
+// These disks give a deleted folder's number to the next one, which may have its name. Their folders keep the time at which they were
+// made; on others that can change.
+int64_t IdOf(const Descriptor& file, const struct stat& status) {
+  constexpr uint64_t kSpread = 0x9E3779B97F4A7C15;
+  constexpr decltype(statfs::f_type) kReuseNumbers[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, F2FS_SUPER_MAGIC};
+  struct statfs disk;
+  struct statx made = {};
+  uint64_t id = status.st_ino;
+  if (S_ISDIR(status.st_mode) && fstatfs(file.Get(), &disk) == 0 &&
+      std::ranges::find(kReuseNumbers, disk.f_type) != std::end(kReuseNumbers) &&
+      statx(file.Get(), "", AT_EMPTY_PATH, STATX_BTIME, &made) == 0)
+    id ^= static_cast<uint64_t>(FileTime({made.stx_btime.tv_sec, made.stx_btime.tv_nsec})) * kSpread;
+  return static_cast<int64_t>(id);
 }
 
 mode_t PermissionsOf(int64_t mode) {
@@ -174,7 +191,7 @@ int ServedFolder::GetAttr(const std::string& path, Event& event) {
   struct stat status;
   if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return -errno;
   if (!IsShown(status)) return -ENOENT;
-  event.Int64(FUSE_GetAttr_Ino) = static_cast<int64_t>(status.st_ino);
+  event.Int64(FUSE_GetAttr_Ino) = IdOf(file, status);
   event.Set(FUSE_GetAttr_Mode, is_for_everybody_ ? WithinAccessList(file, status.st_mode) : status.st_mode);
   event.Set(FUSE_GetAttr_Uid, status.st_uid);
   event.Set(FUSE_GetAttr_Gid, status.st_gid);

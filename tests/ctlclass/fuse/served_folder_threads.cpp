@@ -514,33 +514,41 @@ TEST_CASE(
 }
 
 TEST_CASE("who works in a folder that is replaced beside the volume doesn't change the new one") {
-  BesideFolder volume;
-  if (!volume.IsMounted()) return;
-  for (const char* name : {"site", "next"}) {
-    fs::create_directories(volume.beside / name / "inside");
-    for (const char* file : {"file", "inside/file"}) std::ofstream(volume.beside / name / file) << name;
+  for (const bool is_made_anew : {false, true}) {
+    CAPTURE(is_made_anew);
+    BesideFolder volume;
+    if (!volume.IsMounted()) return;
+    for (const char* name : {"site", "next"}) {
+      fs::create_directories(volume.beside / name / "inside");
+      for (const char* file : {"file", "inside/file"}) std::ofstream(volume.beside / name / file) << name;
+    }
+    const int site = volume.Open("site", O_RDONLY | O_DIRECTORY);
+    const int file = openat(site, "file", O_RDONLY | O_CLOEXEC);
+    if (is_made_anew) {  // most disks give it the old one's number
+      fs::remove_all(volume.beside / "site");
+      fs::copy(volume.beside / "next", volume.beside / "site", fs::copy_options::recursive);
+    } else {
+      fs::rename(volume.beside / "site", volume.beside / "old");
+      fs::rename(volume.beside / "next", volume.beside / "site");
+    }
+    const auto before = Contents(volume.beside);
+    const std::function<int()> changes[] = {
+        [&] { return unlinkat(site, "file", 0); },
+        [&] { return unlinkat(site, "inside/file", 0); },
+        [&] { return openat(site, "file", O_WRONLY | O_TRUNC | O_CLOEXEC); },
+        [&] { return mkdirat(site, "new", 0700); },
+    };
+    usleep(10'000);  // the system asks for a folder once in each of its clock's steps
+    for (const auto& change : changes) {
+      errno = 0;
+      CHECK(change() == -1);
+      CHECK(errno == ESTALE);
+    }
+    CHECK(Contents(volume.beside) == before);
+    CHECK(Contents(volume.at) == before);
+    CHECK(ReadOpen(file) == "site");
+    for (const int opened : {site, file}) close(opened);
   }
-  const int site = volume.Open("site", O_RDONLY | O_DIRECTORY);
-  const int file = openat(site, "file", O_RDONLY | O_CLOEXEC);
-  fs::rename(volume.beside / "site", volume.beside / "old");
-  fs::rename(volume.beside / "next", volume.beside / "site");
-  const auto before = Contents(volume.beside);
-  const std::function<int()> changes[] = {
-      [&] { return unlinkat(site, "file", 0); },
-      [&] { return unlinkat(site, "inside/file", 0); },
-      [&] { return openat(site, "file", O_WRONLY | O_TRUNC | O_CLOEXEC); },
-      [&] { return mkdirat(site, "new", 0700); },
-  };
-  usleep(10'000);  // the system asks for a folder once in each of its clock's steps
-  for (const auto& change : changes) {
-    errno = 0;
-    CHECK(change() == -1);
-    CHECK(errno == ESTALE);
-  }
-  CHECK(Contents(volume.beside) == before);
-  CHECK(Contents(volume.at) == before);
-  CHECK(ReadOpen(file) == "site");
-  for (const int opened : {site, file}) close(opened);
 }
 
 TEST_CASE("of two who delete a name, one on the volume and one beside it, one hears that he did") {
