@@ -36,6 +36,19 @@ TEST_CASE("appends through two folders all stay") {
   CHECK(ReadAll(volume.other + "/log") == "a1");
 }
 
+TEST_CASE("who asks for a file's end hears what the other folder's program has just added") {
+  Twice volume;
+  if (!volume.Mount()) return;
+  const int here = open((volume.at + "/log").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  const int there = open((volume.other + "/log").c_str(), O_RDWR | O_CLOEXEC);
+  for (off_t end = 0, missed = 0; end < 500 && missed == 0; ++end) {
+    REQUIRE(write(here, ".", 1) == 1);
+    missed = end + 1 - lseek(there, 0, SEEK_END);
+    CHECK(missed == 0);
+  }
+  for (const int opened : {here, there}) close(opened);
+}
+
 TEST_CASE("what was kept for one folder is forgotten when there is a second") {
   Twice volume;
   if (!volume.AtFolder::Mount()) return;

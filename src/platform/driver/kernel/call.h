@@ -53,8 +53,11 @@ class KernelCall : public Call {
     }
   }
 
+  // The size that a program asks for through another mount is lost to the kernel when it hears of the change meanwhile: who was told that
+  // the file is free would write at its old end.
   void Tell(uint32_t action, const OpenHandle& changed) {
     Tell(action, changed.volume->files.PathOf(*changed.file), {}, changed.file->id);
+    changed.volume->AwaitOthers(*mount);
   }
 
   const MountPtr mount;        // and with it the session, which the answer needs

@@ -120,6 +120,15 @@ bool KernelMount::KeepMissing(uint64_t folder, std::u16string_view name) {
   return false;
 }
 
+bool KernelMount::KeepsPages(uint64_t node) {
+  for (const std::shared_ptr<OpenFile>& file : nodes.FindFiles(node)) {
+    std::lock_guard lock(file->mutex);
+    for (const OpenHandle* handle : file->handles)
+      if (handle->mount == this && !handle->is_direct) return true;
+  }
+  return false;
+}
+
 void KernelMount::Follow(const Change& change) {
   const uint32_t action = change.action & ChangeAction::kMask;
   const uint64_t folder = nodes.FindNode(FolderOf(change.path));
@@ -130,6 +139,7 @@ void KernelMount::Follow(const Change& change) {
   }
   if (action == ChangeAction::kRemoved) nodes.Remove(folder, NameOf(change.path));
   const uint64_t node = nodes.FindNode(change.path), file = nodes.FindFile(change.id);
+  if (action == ChangeAction::kWritten && !KeepsPages(node) && !KeepsPages(file)) return;
   if (action != ChangeAction::kWritten)
     for (uint64_t changed : {node, file}) nodes.SetOwner(changed, {});
   notices_->Add(change);

@@ -123,6 +123,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
 
  private:
   int Attach(const std::string& folder, Visitors visitors);
+  bool KeepsPages(uint64_t node);  // in the kernel, for programs that have it open
   // The application tells of a file by a name that nobody has looked at. It may be known by another one.
   void FollowByOtherName(const Change& change);
   void WriteBackUnseen();

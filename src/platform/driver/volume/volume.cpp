@@ -39,7 +39,7 @@ void Volume::CountMounts() {
   over.assign(first, mounts_.end());
   mounts_.erase(first, mounts_.end());
   const bool is_several = mounts_.size() > 1;
-  if (is_shared.exchange(is_several) || !is_several) return;
+  if (is_shared.exchange(is_several) == is_several) return;
   for (const auto& mount : mounts_) mount->ForgetAll();
 }
 
@@ -58,6 +58,17 @@ void Volume::TellOthers(const Mount& changed, const Change& change) {
   std::lock_guard lock(mutex_);
   for (const auto& mount : mounts_)
     if (mount.get() != &changed) mount->Follow(change);
+}
+
+void Volume::AwaitOthers(const Mount& changed) {
+  if (!is_shared) return;
+  std::vector<std::shared_ptr<Mount>> mounts;
+  {
+    std::lock_guard lock(mutex_);
+    mounts = mounts_;
+  }
+  for (const auto& mount : mounts)
+    if (mount.get() != &changed) mount->HasForgotten();
 }
 
 void Volume::WriteBack() {

@@ -85,6 +85,7 @@ class Volume : public std::enable_shared_from_this<Volume> {
   void ForgetAll();          // see Mount
   void NoteOtherSpelling();  // a file was found by a name in another case than its own
   void TellOthers(const Mount& changed, const Change& change);
+  void AwaitOthers(const Mount& changed);  // … until their kernels have heard it, or a little while
 
   const uint32_t storage;
   const uint32_t sector_size;
