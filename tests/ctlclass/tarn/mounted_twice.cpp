@@ -49,6 +49,31 @@ TEST_CASE("who asks for a file's end hears what the other folder's program has j
   for (const int opened : {here, there}) close(opened);
 }
 
+TEST_CASE("what is added to a routed file through two folders at once all stays") {
+  constexpr int kLines = 5000;
+  Twice volume;
+  const std::string real = volume.folder.Host("real");
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_OpenFile || std::string_view(event.Text(0)) != "\\log") return false;
+    auto address = [](const void* at) { return reinterpret_cast<intptr_t>(at); };
+    const int64_t file_ref = address(&event.Int64(TARN_OpenFile_FileRef));
+    return volume.volume.Call(TARN_Method_RouteToFile, {file_ref, address(real.c_str()), 0}) == 0;
+  };
+  if (!volume.Mount()) return;
+  REQUIRE(mknod((volume.at + "/log").c_str(), S_IFREG | 0600, 0) == 0);
+  std::ofstream{real};
+  auto add = [](const std::string& at) {
+    const int log = open((at + "/log").c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
+    for (int i = 0; i < kLines; ++i)
+      if (write(log, "line\n", 5) != 5) break;
+    close(log);
+  };
+  std::thread other(add, volume.other);
+  add(volume.at);
+  other.join();
+  CHECK(fs::file_size(real) == 2 * kLines * 5);
+}
+
 TEST_CASE("what was kept for one folder is forgotten when there is a second") {
   Twice volume;
   if (!volume.AtFolder::Mount()) return;

@@ -1,5 +1,8 @@
 // Reading and writing.
+#include <sys/uio.h>
+
 #include <algorithm>
+#include <cerrno>
 
 #include "platform/driver/volume/file_steps.h"
 #include "platform/driver/volume/hidden_names.h"
@@ -118,10 +121,20 @@ Task<Outcome<uint32_t>> Write(HandlePtr handle, uint64_t position, Buffer data) 
   co_return written;
 }
 
-static Outcome<uint32_t> WriteRouted(const File& file, uint64_t position, std::span<const uint8_t> data) {
+// The real file's end, wherever others have moved that: through another mount, or there.
+static Outcome<uint32_t> AppendRouted(const File& file, std::span<const uint8_t> data) {
   Outcome<uint32_t> result;
-  if (position == kAtEnd) result.error = GetFileSize(file, &position);
-  if (result.error == 0) result.error = WriteFile(file, position, data.data(), data.size());
+  const iovec bytes = {const_cast<uint8_t*>(data.data()), data.size()};
+  const ssize_t written = pwritev2(file.Descriptor(), &bytes, 1, 0, RWF_APPEND);
+  if (written < 0) return Outcome<uint32_t>(ErrorFromErrno(errno));
+  result.value = static_cast<uint32_t>(written);
+  return result;
+}
+
+static Outcome<uint32_t> WriteRouted(const File& file, uint64_t position, std::span<const uint8_t> data) {
+  if (position == kAtEnd) return AppendRouted(file, data);
+  Outcome<uint32_t> result;
+  result.error = WriteFile(file, position, data.data(), data.size());
   if (result.error == 0) result.value = static_cast<uint32_t>(data.size());
   return result;
 }
