@@ -200,6 +200,9 @@ TEST_CASE("a file that is routed to another reads and grows as that one") {
   const void* const bytes = mmap(nullptr, 6, PROT_READ, MAP_PRIVATE, opened, 0);
   REQUIRE(bytes != MAP_FAILED);
   CHECK(std::string(static_cast<const char*>(bytes), 6) == "others");
+  CHECK(unlink(file.c_str()) == 0);
+  CHECK(fstat(opened, &status) == 0);
+  CHECK(status.st_size == 6);
   close(opened);
 }
 

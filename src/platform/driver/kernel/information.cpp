@@ -4,6 +4,7 @@
 
 #include "platform/driver/kernel/conversions.h"
 #include "platform/driver/volume/file_steps.h"
+#include "platform/driver/volume/hidden_names.h"
 #include "platform/errors.h"
 
 namespace tarn::platform::driver {
@@ -79,6 +80,10 @@ Outcome<KernelInformation> LastOf(OpenFile& file) {
   return last;
 }
 
+bool HasGone(OpenFile& file, int error) {
+  return error == SystemError::kFileNotFound && file.is_deleted && AnyHandle(file) == nullptr;
+}
+
 KernelInformation ToldToKernel(const NamedInformation& found) {
   KernelInformation information = {found.information, found.owner, SpecialFileOf(found.reparse_data)};
   if (S_ISLNK(ModeOf(information))) information.size = TargetOf(found.reparse_data).size();
@@ -112,8 +117,9 @@ Task<Outcome<KernelInformation>> InformOfFile(const HandlePtr& handle) {
     const std::u16string path = volume.files.PathOf(*handle->file);
     const uint32_t changes = volume.ChangesAt(path);
     Outcome<KernelInformation> found = co_await Inform(handle->volume, path);
-    if (volume.ChangesBehind() && handle->file->IsAnother(found.error, found.value.id))
-      found = LastOf(*handle->file);
+    const bool is_another =
+        volume.ChangesBehind() && handle->file->IsAnother(found.error, found.value.id);
+    if (is_another || HasGone(*handle->file, found.error)) found = LastOf(*handle->file);
     if (found.error == SystemError::kFileNotFound)
       co_await handle->file->turn.Together();  // it may be moving
     if (volume.files.PathOf(*handle->file) == path && volume.ChangesAt(path) == changes) co_return found;

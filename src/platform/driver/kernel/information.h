@@ -30,6 +30,8 @@ Task<Outcome<KernelInformation>> Inform(const VolumePtr& volume, const std::u16s
 Task<Outcome<KernelInformation>> InformOfFile(const HandlePtr& handle);
 // … and was like while it still had its name: nobody tells of it any more.
 Outcome<KernelInformation> LastOf(OpenFile& file);
+// A deleted file that only real ones serve any more is gone for the application: it was closed.
+bool HasGone(OpenFile& file, int error);
 // While a real file serves the node's, programs read what that one holds.
 void AddRoutedSize(const MountPtr& mount, const Volume& volume, uint64_t node,
                    KernelInformation* information);

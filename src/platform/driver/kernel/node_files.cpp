@@ -12,8 +12,10 @@ namespace tarn::platform::driver {
 // A node's open file, when its name leads to another one by now, or nowhere.
 static std::shared_ptr<OpenFile> FindLost(KernelMount& mount, const Volume& volume, uint64_t node,
                                           const Outcome<KernelInformation>& found) {
-  if (!volume.ChangesBehind()) return nullptr;
+  if (!volume.ChangesBehind() && !volume.has_routed_files) return nullptr;
   for (std::shared_ptr<OpenFile>& file : mount.nodes.FindFiles(node)) {
+    if (HasGone(*file, found.error)) return file;
+    if (!volume.ChangesBehind()) continue;
     const bool is_another = file->IsAnother(found.error, found.value.id);
     if (is_another && !file->IsDirectory()) return file;  // a folder's node goes on with the name
     if (!is_another && found.error == 0) file->Keep(found.value, found.value.owner);
@@ -28,8 +30,9 @@ static Task<Outcome<KernelInformation>> InformOfLost(MountPtr mount, uint64_t no
     co_await FindEnd(*file);
   }
   Outcome<KernelInformation> last = LastOf(*file);
+  const VolumePtr volume = mount->volume();
   const HandlePtr handle = AnyHandle(*file);
-  if (handle != nullptr && !AddKnownOwner(mount, *handle->volume, node, &last.value))
+  if (volume != nullptr && !AddKnownOwner(mount, *volume, node, &last.value) && handle != nullptr)
     last.error = co_await ReadOwner(mount, handle, &last.value);
   co_return last;
 }
