@@ -206,6 +206,42 @@ TEST_CASE("a file that is routed to another reads and grows as that one") {
   close(opened);
 }
 
+TEST_CASE("what a program adds to a routed file is there for others, whom the application serves itself") {
+  AtFolder volume;
+  const std::string real = volume.folder.Host("real"), file = volume / "file";
+  std::atomic<bool> is_routed{true};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    const bool is_asked = event_id == TARN_Event_GetFileInfo || event_id == TARN_Event_OpenFile ||
+                          event_id == TARN_Event_ReadFile;
+    if (!is_asked || std::string_view(event.Text(0)) != "\\file") return false;
+    if (event_id == TARN_Event_OpenFile && is_routed.exchange(false)) {
+      const int64_t file_ref = Address(&event.Int64(TARN_OpenFile_FileRef));
+      return volume.volume.Call(TARN_Method_RouteToFile, {file_ref, Address(real.c_str()), 0}) == 0;
+    }
+    volume.files.Handle(event_id, event);
+    const std::string text = ReadAll(real);
+    if (event_id == TARN_Event_GetFileInfo)
+      event.Int64(TARN_GetFileInfo_Size) = static_cast<int64_t>(text.size());
+    if (event_id == TARN_Event_ReadFile)
+      event.Int64(TARN_ReadFile_BytesRead) =
+          static_cast<int64_t>(text.copy(reinterpret_cast<char*>(event.Buffer(TARN_ReadFile_Buffer)),
+                                         static_cast<size_t>(event.Int64(TARN_ReadFile_BytesToRead)),
+                                         static_cast<size_t>(event.Int64(TARN_ReadFile_Position))));
+    return true;
+  };
+  if (!volume.Mount()) return;
+  REQUIRE(mknod(file.c_str(), S_IFREG | 0600, 0) == 0);
+  std::ofstream(real) << "text";
+  const int routed = open(file.c_str(), O_RDWR | O_APPEND | O_CLOEXEC);
+  const int served = open(file.c_str(), O_RDWR | O_CLOEXEC);
+  char text[10] = "";
+  CHECK(pread(served, text, 9, 0) == 4);
+  CHECK(write(routed, " more", 5) == 5);
+  CHECK(pread(served, text, 9, 0) == 9);
+  CHECK(std::string(text) == "text more");
+  for (const int opened : {routed, served}) close(opened);
+}
+
 TEST_CASE("a file that a program names as the volume does deleted ones is as any other") {
   AtFolder volume;
   if (!volume.Mount()) return;

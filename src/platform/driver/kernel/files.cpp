@@ -22,12 +22,13 @@ static bool IsKept(const OpenHandle& handle) {
 static bool MustBeDirect(KernelMount& mount, uint64_t node, const OpenHandle& opened) {
   if (opened.routed_file) return true;
   const bool is_direct = opened.volume->cache_mode == 0 || opened.volume->is_shared;
-  if (opened.only_reads) return is_direct;
   for (const std::shared_ptr<OpenFile>& file : mount.nodes.FindFiles(node)) {
     std::lock_guard lock(file->mutex);
-    for (const OpenHandle* other : file->handles)
-      if (other != &opened && other->mount == &mount && !other->only_reads && !other->routed_file)
-        return other->is_direct;
+    for (const OpenHandle* other : file->handles) {
+      if (other == &opened || other->mount != &mount) continue;
+      if (other->routed_file) return true;
+      if (!opened.only_reads && !other->only_reads) return other->is_direct;
+    }
   }
   return is_direct;
 }

@@ -117,8 +117,7 @@ Task<Outcome<KernelInformation>> InformOfFile(const HandlePtr& handle) {
     const std::u16string path = volume.files.PathOf(*handle->file);
     const uint32_t changes = volume.ChangesAt(path);
     Outcome<KernelInformation> found = co_await Inform(handle->volume, path);
-    const bool is_another =
-        volume.ChangesBehind() && handle->file->IsAnother(found.error, found.value.id);
+    const bool is_another = volume.ChangesBehind() && handle->file->IsAnother(found.error, found.value.id);
     if (is_another || HasGone(*handle->file, found.error)) found = LastOf(*handle->file);
     if (found.error == SystemError::kFileNotFound)
       co_await handle->file->turn.Together();  // it may be moving
