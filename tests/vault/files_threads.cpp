@@ -88,7 +88,7 @@ TEST_CASE("threads open, write and close one file, and nobody's bytes are lost")
   CHECK(faults == 0);
 }
 
-TEST_CASE("threads replace files that are open, and each keeps its own") {
+TEST_CASE("threads replace files that are open or being closed, and each keeps its own") {
   FileBox box(512);
   VaultHandle& handle = *box.handle;
   std::atomic<int> faults = 0;
@@ -104,8 +104,15 @@ TEST_CASE("threads replace files that are open, and each keeps its own") {
     put(name, 0, &old);
     for (uint8_t round = 1; round < 100 && faults == 0; ++round) {
       put(next, round, &stream);
+      // Takes the replaced one out of the container, unless it was closed before.
+      const auto close = [&] { faults += VaultStreamClose(std::move(old)) != 0; };
+      std::thread closer;
+      if (round % 2 == 0) closer = std::thread(close);
       faults += VaultMoveFile(handle, next, name, true, true) != 0;
-      faults += VaultStreamClose(std::move(old)) != 0;  // takes the replaced one out of the container
+      if (closer.joinable())
+        closer.join();
+      else
+        close();
       Bytes found;
       faults += ReadAll(*stream, &found) != 0 || found != Bytes(2000, round);
       old = std::move(stream);

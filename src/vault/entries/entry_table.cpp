@@ -275,14 +275,18 @@ bool VaultEntryIsOpen(VaultEntryTable& table, uint32_t entry) {
 }
 
 int VaultEntryMarkDeleted(VaultEntryTable& table, VaultTx& tx, uint32_t entry) {
-  const NodePtr node = FindNode(table, entry);
-  if (node == nullptr) return VaultError::kFileNotFound;
-  auto set = [&table, node](bool is_deleted) {
+  NodePtr node;
+  {
     std::lock_guard lock(table.lock);
-    node->is_deleted = is_deleted;
-  };
-  set(true);  // its last user then waits for the tree, and for the end of this transaction
-  return VaultTxAddHook(tx, nullptr, [set] { set(false); });
+    const auto found = table.nodes.find(entry);
+    if (found == table.nodes.end()) return VaultError::kFileNotFound;
+    node = found->second;
+    node->is_deleted = true;  // its last user then waits for the tree, and for the end of this transaction
+  }
+  return VaultTxAddHook(tx, nullptr, [&table, node] {
+    std::lock_guard lock(table.lock);
+    node->is_deleted = false;
+  });
 }
 
 int VaultEntrySettle(VaultEntryTable& table, uint32_t entry, EntryLock* lock) {

@@ -188,7 +188,8 @@ EntryRef VaultEntryAddRef(const EntryRef& entry);
 [[nodiscard]] int VaultEntryRelease(EntryRef entry);
 bool VaultEntryIsOpen(VaultEntryTable& table, uint32_t entry);
 
-// The open entry loses its name with this transaction, and its last user takes it out of the container.
+// The open entry loses its name with this transaction, and its last user takes it out of the container. kFileNotFound
+// when nobody has it open.
 [[nodiscard]] int VaultEntryMarkDeleted(VaultEntryTable& table, VaultTx& tx, uint32_t entry);
 
 // Opens a file that will be made later; no reference when too many are awaited. The caller holds the tree lock and

@@ -113,14 +113,14 @@ int VaultDeleteEntry(VaultHandle& handle, VaultTx& tx, uint32_t folder, std::u16
   if (!is_folder && rules.only_folders) return VaultError::kNotADirectory;
   if (int error = VaultCheckAwaited(table, found.entry)) return error;
   if (is_folder && records.FindPage(RecordTag::kNameTree) != 0) return VaultError::kDirectoryNotEmpty;
-  if (!rules.defer || !VaultEntryIsOpen(table, found.entry))
-    return VaultDirDelete(table, tx, folder, found.name);
-
+  // First of all: its last user may be closing it.
+  const int marked =
+      rules.defer ? VaultEntryMarkDeleted(table, tx, found.entry) : int{VaultError::kFileNotFound};
+  if (marked == VaultError::kFileNotFound) return VaultDirDelete(table, tx, folder, found.name);
+  if (marked != 0) return marked;
   uint32_t hidden = 0;
   if (int error = VaultUnlinkFolder(table, tx, true, &hidden)) return error;
-  if (int error = VaultDirMoveEntry(table, tx, folder, found.name, hidden, VaultUnlinkName(records.Header())))
-    return error;
-  return VaultEntryMarkDeleted(table, tx, found.entry);
+  return VaultDirMoveEntry(table, tx, folder, found.name, hidden, VaultUnlinkName(records.Header()));
 }
 
 int VaultReadTree(VaultHandle& handle, const TreeWork& work) {
