@@ -1,6 +1,7 @@
 #include "vault/pages/page_cache.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <cstring>
 #include <list>
@@ -59,8 +60,8 @@ class VaultPageCache {
   std::condition_variable changed;  // a page ceased to be busy or lost a pin
   std::unordered_map<uint32_t, VaultCachedPage> pages;
   std::list<VaultCachedPage*> unused;  // most recently released first
-  uint32_t capacity = 0;
-  uint32_t tick = 0;  // counts evictions
+  std::atomic<uint32_t> capacity = 0;  // also read without the lock
+  uint32_t tick = 0;                   // counts evictions
   bool guesses_right = true;
   std::vector<bool> left_good;  // large data pages that are on the disk as they were here
   // Of other large pages that have left, the pieces that aren't zeros on the disk: who uses such a page anew writes no more.
