@@ -119,7 +119,9 @@ void VaultUseIo(VaultHandle& handle, std::unique_ptr<VaultIo> io);
 // A container in memory: read from a disk file, or empty when the request names none.
 [[nodiscard]] int VaultOpenMemory(const FormatRequest& request, const VaultOptions& options,
                                   HandleOwner* handle);
-// Writes it to a disk file, replacing what has that name only when all is written. `final` closes the handle.
+// Writes it to a disk file, replacing what has that name only when all is written. For the owner alone, as the container
+// is closed for it. Without `final` it is opened anew: files that were open stay closed, and an encrypted one wants its
+// password again.
 [[nodiscard]] int VaultSaveMemory(VaultHandle& handle, const std::u16string& file, bool final);
 
 // 0 means that there is a container, and what is written in its header.
