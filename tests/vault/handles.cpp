@@ -276,6 +276,20 @@ TEST_CASE("a file without a password of its own has the container's default one"
   CHECK(Get(*box.handle, u"default", other) == "default");
 }
 
+TEST_CASE("an encrypted file that somebody has open opens for others with its password only") {
+  const uint8_t other[] = {'?'};
+  FileBox box(4096);
+  VaultHandle& handle = *box.handle;
+  StreamOwner stream;
+  REQUIRE(VaultOpenFileByPath(handle, u"own", {.encryption = 2, .password = kPassword}, &stream) == 0);
+  REQUIRE(Write(*stream, "own") == 0);
+  CHECK(Get(handle, u"own", other) == "error -16");
+  CHECK(Get(handle, u"own", kPassword) == "own");
+  REQUIRE(VaultStreamSetEncryption(*stream, 2, other) == 0);
+  CHECK(Get(handle, u"own", kPassword) == "error -16");
+  CHECK(Get(handle, u"own", other) == "own");
+}
+
 TEST_CASE("the application is asked for a file's password until it knows it, or says that it doesn't") {
   struct Answers {
     std::vector<std::pair<int, Bytes>> list;  // result, and the password or the size that it takes

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "netlib/base/bytes/endian.h"
+#include "netlib/crypto/primitives/constant_time.h"
 #include "vault/errors.h"
 
 namespace tarn::vault {
@@ -114,7 +115,7 @@ int VaultCheckPasswordHash(const VaultCryptHooks& hooks, uint8_t mode, Password 
   for (bool form : {false, true}) {
     VaultHash hash;
     if (int error = VaultPasswordHash(hooks, mode, password, random, form, &hash)) return error;
-    if (hash != stored) continue;
+    if (!crypto::BytesEqualConstantTime(hash.data(), stored.data(), hash.size())) continue;
     *legacy = form;
     return 0;
   }

@@ -113,17 +113,17 @@ uint64_t FileData::AllocatedSize() const {
 }
 
 int FileData::Unlock(Password password) {
-  if (!NeedsKey()) return 0;
+  if (encryption_.algorithm == 0) return 0;
   bool legacy = false;
   if (int error = VaultCheckPasswordHash(*settings_.crypt, encryption_.algorithm, password, size_.seed,
                                          encryption_.password_check, &legacy))
     return error;
+  if (!NeedsKey()) return 0;
   return VaultCipherKey::Make(*settings_.crypt, encryption_.algorithm, password, size_.seed, legacy, &key_);
 }
 
-void FileData::UnlockFromCache() {
-  if (NeedsKey() && settings_.keys != nullptr)
-    (void)settings_.keys->Take(size_.seed, encryption_.password_check, &key_);
+bool FileData::UnlockFromCache() {
+  return settings_.keys != nullptr && settings_.keys->Take(size_.seed, encryption_.password_check, &key_);
 }
 
 void FileData::KeepKey(uint32_t seconds) const {

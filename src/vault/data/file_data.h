@@ -50,9 +50,10 @@ class FileData {
 
   // Data that is encrypted can't be touched before it has its key: kInvalidPassword.
   bool NeedsKey() const { return encryption_.algorithm != 0 && !key_.Encrypts(); }
+  // A wrong password is kInvalidPassword, also when the data has its key already.
   [[nodiscard]] int Unlock(Password password);
-  // The same with a key that was kept for the file.
-  void UnlockFromCache();
+  // The same with a key that was kept for the file; false when there is none.
+  bool UnlockFromCache();
   void KeepKey(uint32_t seconds) const;
 
   // Up to the end of the data; kSeekBeyondEnd there.

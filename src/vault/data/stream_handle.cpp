@@ -44,32 +44,36 @@ int WithData(VaultStreamHandle& handle, const std::function<int(OpenFile&)>& wor
   }
 }
 
-// Unlocks the data with what the application answers. No lock is held while it is asked; a second question about the
-// same data is kSharingViolation.
-int AskPassword(VaultStreamHandle& handle, bool* was_asked) {
+bool CanAskPassword(const VaultStreamHandle& handle) {
+  return handle.settings.crypt->file_password != nullptr && !handle.name.empty();
+}
+
+// Unlocks the data with what the application answers; kInvalidPassword when it has none that fits. No lock is held while
+// it is asked; a second question about the same data is kSharingViolation.
+int AskPassword(VaultStreamHandle& handle) {
   constexpr int kMostRounds = 100;
   const VaultCryptHooks& hooks = *handle.settings.crypt;
-  if (hooks.file_password == nullptr || handle.name.empty()) return 0;
+  if (!CanAskPassword(handle)) return VaultError::kInvalidPassword;
   if (int error = WithData(handle, [](OpenFile& file) {
         return std::exchange(file.asks_password, true) ? int{VaultError::kSharingViolation} : 0;
       }))
     return error;
   std::vector<uint8_t> answer(512);
-  int error = 0;
+  int error = VaultError::kInvalidPassword;
   bool is_over = false;
   for (int round = 0; round < kMostRounds && !is_over; ++round) {
-    *was_asked = true;
     std::fill(answer.begin(), answer.end(), uint8_t{0});
     uint32_t size = static_cast<uint32_t>(answer.size());
     uint32_t seconds = 0;
-    error = hooks.file_password(hooks.context, handle.name.c_str(), answer.data(), &size, &seconds);
-    if (error == VaultError::kBufferTooSmall) {
+    const int answered =
+        hooks.file_password(hooks.context, handle.name.c_str(), answer.data(), &size, &seconds);
+    if (answered == VaultError::kBufferTooSmall) {
       VaultWipeMemory(answer.data(), answer.size());
       answer.resize(size > answer.size() ? size : answer.size() + 512);
-      error = 0;
       continue;
     }
-    is_over = error != 0;
+    is_over = answered != 0;
+    if (is_over) error = answered;
     if (is_over || size == 0 || size > answer.size()) continue;
     error = WithData(handle, [&](OpenFile& file) {
       const int failed = file.data().Unlock(std::span(answer).first(size));
@@ -77,20 +81,18 @@ int AskPassword(VaultStreamHandle& handle, bool* was_asked) {
       return failed;
     });
     is_over = error != VaultError::kInvalidPassword;
-    if (!is_over) error = 0;
   }
   VaultWipeMemory(answer.data(), answer.size());
   (void)WithData(handle, [](OpenFile& file) { return file.asks_password = false, 0; });
-  return error == VaultError::kInvalidPassword ? 0 : error;  // it has none to give
+  return error;
 }
 
 // Runs work that needs the data's key, and asks for it if need be.
 int WithKey(VaultStreamHandle& handle, const std::function<int(OpenFile&)>& work) {
   const int error = WithData(handle, work);
-  bool was_asked = false;
   if (error != VaultError::kInvalidPassword) return error;
-  if (int failed = AskPassword(handle, &was_asked)) return failed;
-  return was_asked ? WithData(handle, work) : error;
+  if (int failed = AskPassword(handle)) return failed;
+  return WithData(handle, work);
 }
 
 int Change(VaultStreamHandle& handle, const OpenFile::Work& work) {
@@ -206,17 +208,19 @@ int VaultStreamCreate(StreamRequest request, StreamOwner* handle) {
   const Password passwords[] = {request.password, request.other_password};
   auto made = std::make_unique<VaultStreamHandle>(std::move(request));
   const StreamRights& rights = made->rights;
-  bool needs_key = false;
+  bool may_use_key = false;  // who gives a password has to know it, even when others have unlocked the data
   const int error = WithData(*made, [&](OpenFile& file) {
     if ((rights.reads && file.deny_reading > 0) || (rights.writes && file.deny_writing > 0))
       return int{VaultError::kSharingViolation};
+    FileData& data = file.data();
+    may_use_key = !data.NeedsKey() && passwords[0].empty();
     for (Password password : passwords) {
-      if (!file.data().NeedsKey() || password.empty()) continue;
-      const int unlocked = file.data().Unlock(password);
+      if (may_use_key || password.empty()) continue;
+      const int unlocked = data.Unlock(password);
       if (unlocked != 0 && unlocked != VaultError::kInvalidPassword) return unlocked;
+      may_use_key = unlocked == 0;
     }
-    file.data().UnlockFromCache();
-    needs_key = file.data().NeedsKey();
+    if (!may_use_key) may_use_key = data.UnlockFromCache();
     file.deny_reading += !rights.shares_reading;
     file.deny_writing += !rights.shares_writing;
     ++file.handles;
@@ -224,13 +228,8 @@ int VaultStreamCreate(StreamRequest request, StreamOwner* handle) {
   });
   if (error != 0) return error;
   StreamOwner opened(made.release());
-  if (needs_key) {
-    bool was_asked = false;
-    if (int failed = AskPassword(*opened, &was_asked)) return failed;
-    if (int failed = WithData(*opened, [&](OpenFile& file) { return needs_key = file.data().NeedsKey(), 0; }))
-      return failed;
-    if (needs_key && (was_asked || !passwords[0].empty())) return VaultError::kInvalidPassword;
-  }
+  if (!may_use_key && (CanAskPassword(*opened) || !passwords[0].empty()))
+    if (int failed = AskPassword(*opened)) return failed;
   *handle = std::move(opened);
   return 0;
 }

@@ -37,7 +37,7 @@ struct StreamRequest {
 
 // kSharingViolation when another handle keeps others out. An encrypted file takes its key from the passwords, from
 // the keys that are kept, or from the application if that answers for passwords. Without one its data stays closed
-// until somebody unlocks it; a wrong password is kInvalidPassword.
+// until somebody unlocks it, which holds for all its handles. A wrong password is kInvalidPassword, also then.
 [[nodiscard]] int VaultStreamCreate(StreamRequest request, StreamOwner* handle);
 
 // The last handle has the data written back. An error means that it was not, and that it is lost.
