@@ -1953,8 +1953,8 @@ enum {
  *
  * Reading
  * - ReadingCapabilities 0x208 and a ReadBlockSize of some MiB: one round trip for each block. Where a download can stay open,
- *   keep it, and read on while Position continues; but begin a new one after a PurgeFile or WriteData of the file, or it may bring
- *   what was there before.
+ *   keep it, and read on while Position continues; but begin a new one after WriteData, PurgeFile or another size of the file, or it
+ *   may bring what was there before.
  * - Reading more than the local disk holds would fill it, and nothing can be made or changed then. So set StorageSizeLimit
  *   before the cache is opened, to half of what is free and what the container has already, and FileDataSizeLimit for files
  *   larger than that. Files go with their tags: let BeforePurge postpone those of which the remote has yet to hear something.

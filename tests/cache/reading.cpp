@@ -198,31 +198,46 @@ TEST_CASE(
 }
 
 TEST_CASE("a backend whose downloads go on in the version that they began with doesn't bring a mix of two") {
-  constexpr int64_t kBlock = 65536, kBlocks = 10, kLimit = 2 * kBlock, kTransferred = 0x80;
-  for (const bool is_purged : {true, false}) {
-    CAPTURE(is_purged);
+  constexpr int64_t kBlock = 65536, kSize = 10 * kBlock, kLimit = 2 * kBlock, kTransferred = 0x80;
+  const std::string old_version(kSize, 'a'), new_version(kSize, 'b');
+  const struct {
+    const char* what;
+    std::function<void(Program& program)> change;
+  } cases[] = {
+      {"a colleague has saved it",
+       [&](Program& program) {
+         program.Store("file", new_version);
+         CHECK(program.Do(TarnCache_Method_PurgeFile, {Address("file")}) == "");
+       }},
+      {"it was emptied, and has grown again",
+       [&](Program& program) {
+         program.Store("file", new_version);
+         program.Resize("file", 0, true);
+         program.Resize("file", kSize, true);
+       }},
+      {"it has grown",
+       [&](Program& program) {
+         program.Store("file", old_version + new_version);
+         program.Resize("file", 2 * kSize, true);
+       }},
+      {"what was written to it is at the backend, and not here any more",
+       [&](Program& program) {
+         program.Write("file", kSize / 2, new_version.substr(kSize / 2));
+         CHECK(program.Flush("file") == "");
+         CHECK(Await(program, [&] {
+           CHECK(program.Do(TarnCache_Method_RefreshStatistics, {}) == "");
+           return program.cache().GetInt64(TarnCache_Property_CachedDataSize) <= kLimit;
+         }));
+       }},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.what);
     Program program({{TarnCache_Property_ReadingCapabilities, 0x201},
                      {TarnCache_Property_ReadBlockSize, kBlock},
                      {TarnCache_Property_WritingCapabilities, 0x2808},
                      {TarnCache_Property_FileDataSizeLimit, Address(&kLimit)}});
-    const std::string old_version(kBlocks * kBlock, 'a');
     program.Store("file", old_version);
-    program.Open("file", kBlocks * kBlock);
-    const auto kept = [&] {
-      CHECK(program.Do(TarnCache_Method_RefreshStatistics, {}) == "");
-      return program.cache().GetInt64(TarnCache_Property_CachedDataSize);
-    };
-    const auto change = [&] {
-      if (is_purged) {  // a colleague has saved it
-        program.Store("file", std::string(kBlocks * kBlock, 'b'));
-        CHECK(program.Do(TarnCache_Method_PurgeFile, {Address("file")}) == "");
-        return;
-      }
-      for (int64_t block = 5; block < kBlocks; ++block)
-        program.Write("file", block * kBlock, std::string(kBlock, 'b'));
-      CHECK(program.Flush("file") == "");
-      CHECK(Await(program, [&] { return kept() <= kLimit; }));
-    };
+    program.Open("file", kSize);
     std::string download;
     bool is_changed = false;
     program.on_transfer = [&](bool reads, Event& event) -> int64_t {
@@ -231,13 +246,15 @@ TEST_CASE("a backend whose downloads go on in the version that they began with d
       if (!reads || count == 0) return 0;
       if ((event.Int(TarnCache_ReadData_Flags) & (TarnCache_Flag_First | TarnCache_Flag_Restarted)) != 0)
         download = program.Stored("file");
-      if (position == kBlock && !std::exchange(is_changed, true)) change();
-      event.Set(TarnCache_ReadData_BytesRead, static_cast<int64_t>(download.copy(
-                                                  event.Buffer(TarnCache_ReadData_Buffer), count, position)));
-      return kTransferred;
+      if (position == kBlock && !std::exchange(is_changed, true)) c.change(program);
+      const size_t read = position > download.size()
+                              ? 0
+                              : download.copy(event.Buffer(TarnCache_ReadData_Buffer), count, position);
+      event.Set(TarnCache_ReadData_BytesRead, static_cast<int64_t>(read));
+      return read < count ? int64_t{TarnCache_Result_EndOfFile} : kTransferred;
     };
-    (void)program.ReadAll("file");
-    CHECK((program.Stored("file") != old_version));
+    std::string text(kSize, '?');
+    (void)program.cache().ReadFile("file", 0, text.data(), kSize);  // may end when the file does
     CHECK((program.ReadAll("file") == program.Stored("file")));
     program.Close("file");
   }

@@ -137,7 +137,7 @@ int CachedFile::WriteToBackend(int64_t position, std::span<const uint8_t> bytes,
     return made;
   };
   const int error = cache_.backend.Write(transfer, backend_file_, transferred, result_code);
-  reader_.NotifySent(range);  // also after a failure the backend may have any part of it
+  reader_.NotifyRenewed(range);  // also after a failure the backend may have any part of it
   return error;
 }
 

@@ -314,7 +314,7 @@ int CachedFile::End(FlushMode flush, PurgeMode purge) {
 int CachedFile::Purge(IdCount since) {
   if (IsLocal() || HasUnsavedChanges()) return 0;
   if (OperationCount::Pass use = Use()) {
-    reader_.NotifyNewVersion();  // others may have changed the file since the backend was asked
+    reader_.NotifyRange({0, Size()});  // others may have changed the file since the backend was asked
     size_t dropped = 0;
     return DropUnchanged(0, &dropped);
   }

@@ -21,8 +21,8 @@ int64_t EndOfMissing(const FileBlocks& blocks, FileRange range) {
 
 void ReadSeries::Begin(int32_t block_size) {
   block_size_ = block_size;
-  has_new_version_ = false;
-  sent_ = {};
+  renewed_ = {};
+  is_all_renewed_ = false;
   last_end_.reset();
   last_flags_ = 0;
   reaches_end_ = Can(Capability::kWholeFile);
@@ -35,14 +35,13 @@ std::optional<ReadPiece> ReadSeries::Next(const Source& source) {
   source.requests.Remove({source.size, INT64_MAX});
   // What is asked for since is for the next series.
   if (last_flags_ == TransferFlag::kEnded) return std::nullopt;
-  if (has_new_version_ || source.id_changes != id_changes_) Restart();
-  id_changes_ = source.id_changes;
   std::optional<FileRange> range = Pick(source);
-  const auto was_sent = [&](FileRange gap) { return !sent_.FirstIn(gap).IsEmpty(); };
-  if (range && !sent_.IsEmpty() && std::ranges::any_of(source.blocks.MissingRuns(*range), was_sent)) {
+  if (range && last_flags_ != 0 && IsOutdated(*range, source)) {
+    if (source.requests.IsEmpty()) return std::nullopt;  // it only went on to the end
     Restart();
     range = Pick(source);
   }
+  id_changes_ = source.id_changes;
   if (!range) return std::nullopt;
 
   const int64_t asked =
@@ -63,13 +62,20 @@ std::optional<ReadPiece> ReadSeries::Next(const Source& source) {
   return piece;
 }
 
-void ReadSeries::NoteSent(FileRange range) {
-  if (WithoutThrowing([&] { return sent_.Add(range), 0; }) != 0) has_new_version_ = true;
+void ReadSeries::NoteRenewed(FileRange range) {
+  if (WithoutThrowing([&] { return renewed_.Add(range), 0; }) != 0) is_all_renewed_ = true;
+}
+
+bool ReadSeries::IsOutdated(FileRange range, const Source& source) const {
+  if (is_all_renewed_ || source.id_changes != id_changes_) return true;
+  return !renewed_.FirstIn(range).IsEmpty() &&
+         std::ranges::any_of(source.blocks.MissingRuns(range),
+                             [this](FileRange gap) { return !renewed_.FirstIn(gap).IsEmpty(); });
 }
 
 void ReadSeries::Restart() {
-  has_new_version_ = false;
-  sent_ = {};
+  renewed_ = {};
+  is_all_renewed_ = false;
   if (Can(Capability::kWholeFile)) return;
   if (Can(Capability::kSequential))
     last_end_ = 0;

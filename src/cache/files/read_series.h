@@ -50,10 +50,9 @@ class ReadSeries {
   std::optional<ReadPiece> Next(const Source& source);
   // How far the last piece came. Where the file ends for the backend, that is the end of the file.
   void NoteRead(int64_t end) { last_end_ = end; }
-  // A backend may go on in the version of the file that it began with, or in the file that had the id then. So it is asked to
-  // begin anew once somebody else has changed the file, and where the cache itself has, but hasn't kept that.
-  void NoteNewVersion() { has_new_version_ = true; }
-  void NoteSent(FileRange range);
+  // The backend has other bytes there by now. It may go on in the version of the file that it began with, so whoever needs them has
+  // it begin anew; also when the file has got another id, which was another one's then.
+  void NoteRenewed(FileRange range);
 
   bool IsUnfinished() const;
   ReadPiece Notice(int32_t flag);
@@ -61,6 +60,7 @@ class ReadSeries {
  private:
   bool Can(int32_t capability) const { return (capabilities_ & capability) != 0; }
   std::optional<FileRange> Pick(const Source& source);
+  bool IsOutdated(FileRange range, const Source& source) const;
   std::optional<FileRange> PickFromStart(const Source& source);
   std::optional<FileRange> PickAround(const Source& source);
   std::optional<FileRange> PickRequested(const Source& source);
@@ -72,8 +72,8 @@ class ReadSeries {
   const bool has_many_tasks_;
   int32_t block_size_ = 0;
   IdCount id_changes_ = 0;
-  bool has_new_version_ = false;
-  FileRanges sent_;
+  FileRanges renewed_;
+  bool is_all_renewed_ = false;
   std::optional<int64_t> last_end_;
   int32_t next_flags_ = 0;
   int32_t last_flags_ = 0;  // 0 before the first call

@@ -171,27 +171,18 @@ void FileReader::StartTasks(TaskKind kind) {
 
 void FileReader::NotifyRange(FileRange range) {
   CacheLock lock(mutex_);
-  Outdate(range);
-}
-
-void FileReader::NotifyNewVersion() {
-  CacheLock lock(mutex_);
-  series_.NoteNewVersion();
-  Outdate({0, file_.Size()});
-}
-
-void FileReader::NotifySent(FileRange range) {
-  CacheLock lock(mutex_);
-  if (!tasks_.empty()) series_.NoteSent(range);
-}
-
-void FileReader::Outdate(FileRange range) {
+  if (!tasks_.empty()) series_.NoteRenewed(range);
   requests_.Remove(range);
   for (ReadPiece& piece : under_way_) {
     if (range.end >= piece.size) piece.size = std::min(piece.size, range.start);
     if (WithoutThrowing([&] { return Subtract(range, &piece.missing), 0; }) != 0)
       piece.missing.clear();  // whoever waits for the rest asks for it again
   }
+}
+
+void FileReader::NotifyRenewed(FileRange range) {
+  CacheLock lock(mutex_);
+  if (!tasks_.empty()) series_.NoteRenewed(range);
 }
 
 void FileReader::GiveUp(int error) {

@@ -41,9 +41,8 @@ class FileReader {
   // The backend's bytes of the range don't count any more, if they were asked for before this call. It is made after newer
   // ones were stored, and before any are dropped.
   void NotifyRange(FileRange range);
-  // The backend has other bytes now: others may have changed all of them, or the cache has sent some.
-  void NotifyNewVersion();
-  void NotifySent(FileRange range);
+  // The backend has other bytes there now: those that were sent, or what a file has grown.
+  void NotifyRenewed(FileRange range);
 
   // Ends what is under way, for a file that closes. It can be used again.
   void Stop();
@@ -61,7 +60,6 @@ class FileReader {
   // With the lock held:
   void Request(FileRange range, const ReadRequests::WaitPtr& wait, TaskKind kind);
   void StartTasks(TaskKind kind);
-  void Outdate(FileRange range);
   void GiveUp(int error);
 
   // On a task:

@@ -214,7 +214,11 @@ int FileWriter::Grow(int64_t size, bool keeps_tail, IdCount since) {
     if (!file_.IsMeant(since)) return kOtherId;
     added = {file_.Size(), size};
     if (added.IsEmpty()) return 0;  // by another thread
-    if (keeps_tail) return file_.SetSize(size), 0;
+    if (keeps_tail) {
+      file_.reader().NotifyRenewed(added);
+      file_.SetSize(size);
+      return 0;
+    }
     if (!WritesThrough()) return GrowLocally(added);
     transfer = BeginTransfer(added, added.end);
     BeginGrowth(added);
