@@ -155,7 +155,7 @@ Task<int> SendOpen(const HandlePtr& handle, const OpenParameters& parameters, bo
   if (request.Get<uint32_t>(CreateRequest::kRoutingFlags) != 0) {
     handle->routed_file = TakeRoutedFile(request.Get<uint64_t>(CreateRequest::kRoutedFile));
     handle->volume->has_routed_files = true;
-    file.has_other_names = true;
+    file.has_other_names = true;  // the real one's
   }
   if (known.id != 0) handle->volume->files.SetId(file, known.id);
   if (known.links > 1 && !file.IsDirectory()) file.has_other_names = true;

@@ -80,14 +80,13 @@ struct OpenFile {
   // The same for all names of a file, as far as the application tells it. Set by OpenFiles.
   std::atomic<uint64_t> id{0};
   std::atomic<uint64_t> size{0};
-  std::atomic<bool> has_new_size{false};  // since it was opened
-  std::atomic<bool> is_stale{false};      // size and attributes have to be asked for again
-  std::atomic<bool> has_other_names{
-      false};                              // under which it may change, as by a routed open: the same, always
-  std::atomic<uint64_t> node{0};           // the kernel's, by which programs have it open: see KernelNodes
-  std::atomic<bool> may_be_closed{false};  // by the application: its id may be another file's by now
-  std::atomic<bool> is_deleted{false};     // the last close deletes it
-  std::atomic<int> delete_error{0};        // of that
+  std::atomic<bool> has_new_size{false};     // since it was opened
+  std::atomic<bool> is_stale{false};         // size and attributes have to be asked for again
+  std::atomic<bool> has_other_names{false};  // under which it may change: the same, always
+  std::atomic<uint64_t> node{0};             // the kernel's, by which programs have it open: see KernelNodes
+  std::atomic<bool> may_be_closed{false};    // by the application: its id may be another file's by now
+  std::atomic<bool> is_deleted{false};       // the last close deletes it
+  std::atomic<int> delete_error{0};          // of that
 
   // The application may have moved it away, and another file may have its name: see SetAside().
   std::atomic<bool> is_doubtful{false};
