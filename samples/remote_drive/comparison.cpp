@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstring>
 #include <map>
+#include <optional>
 #include <utility>
 
 #include "../shared/paths.h"
@@ -40,12 +41,13 @@ bool AreAlike(const struct stat& a, const struct stat& b) {
 }  // namespace
 
 Comparison::Comparison(const Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing,
-                       SetAside set_aside, Changed changed)
+                       Readers& readers, SetAside set_aside, Changed changed)
     : remote_(remote),
       files_(files),
       news_(news),
       gate_(gate),
       writing_(writing),
+      readers_(readers),
       set_aside_(std::move(set_aside)),
       changed_(std::move(changed)) {}
 
@@ -206,12 +208,14 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     const int error = is_other_kind ? set_aside_(path) : 0;
     if (error != 0 || !is_other_kind) return error;  // the bytes will bring along what differs
   }
+  std::optional<Readers::Exchange> exchange(std::in_place, readers_, path);
   const int error = Undisturbed(path, [&](bool is_in_use) {
     struct stat now;
     const bool is_untold = there == nullptr && files_.Look(path, &now) == 0 && MayBeUntold(path, now);
     const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
     return may_be_ours && !is_untold ? EAGAIN : Settle(path, there, is_in_use);
   });
+  exchange.reset();
   // Whoever has it open all day would be without it when the remote goes. But one that others add to all the time, and that is only
   // read here, may be large.
   const bool is_wanted = here != nullptr && there != nullptr && S_ISREG(there->st_mode) &&
@@ -356,18 +360,22 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
     const bool is_own = VersionOf(here) != now || files_.HasOwnPermissions(path, here);
     const bool is_told = HasCompared(path) || AreAlike(here, there) || !is_own;
     if (!is_told || here.st_size != there.st_size) return news_.Note(path), 0;
-    if (may_be_other && is_in_use) return Tell(files_.Follow(path, there), path);
+    if (may_be_other && is_in_use) return Follow(path, there);
     if (may_be_other) files_.NoteDoubt(path);
     return Tell(files_.ShowThere(path, there));
   }
   // Those that were set here since both sides had the same are told first.
   const bool has_new_mode = files_.HasOwnPermissions(path, here) && !files_.HasNewPermissions(path);
   if (has_new_mode && !HasCompared(path)) return news_.Note(path), 0;
-  if (may_be_other) return Tell(files_.Follow(path, there), path);
+  if (may_be_other) return Follow(path, there);
   // The remote has lost what it took, as in a power cut, or never got it.
   if (now == known.there && here.st_size > 0) return files_.SendAnew(path);
   if (now == known.there) return news_.Note(path), 0;
-  return Tell(files_.Follow(path, there), path);
+  return Follow(path, there);
+}
+
+int Comparison::Follow(const std::string& path, const struct stat& there) {
+  return files_.Follow(path, there, [&] { changed_(path); });
 }
 
 int Comparison::Tell(int error, const std::string& saved) const {

@@ -27,6 +27,7 @@
 #include "local_files.h"
 #include "name_gate.h"
 #include "news.h"
+#include "readers.h"
 #include "remote.h"
 
 class Comparison {
@@ -37,7 +38,7 @@ class Comparison {
   // Who changes what a file holds passes `writing` with its path, as the gate; never with a pass of the gate in hand.
   // `changed` is called after each change that no program has made, with gates in hand, and with the file that others have saved, or "".
   Comparison(const Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing,
-             SetAside set_aside, Changed changed);
+             Readers& readers, SetAside set_aside, Changed changed);
 
   void Start();
   void GoOn();
@@ -78,6 +79,7 @@ class Comparison {
   int SettleFile(const std::string& path, const struct stat& here, Status there, bool is_in_use);
   int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there,
                      bool is_in_use);
+  int Follow(const std::string& path, const struct stat& there);
   int SettlePermissions(const std::string& folder, const struct stat& here, const struct stat& there);
   bool MayBeOther(const std::string& path, const struct stat& here, const struct stat& there);
   bool MayBeUntold(const std::string& path, const struct stat& here);
@@ -90,6 +92,7 @@ class Comparison {
   News& news_;
   NameGate& gate_;
   NameGate& writing_;
+  Readers& readers_;
   const SetAside set_aside_;
   const Changed changed_;
   bool is_mounted_ = false;

@@ -105,6 +105,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       const int result = AnswerHere(event_id, event);                                // its lock ends
       if (former_names_.Has(path) && files_.HasChanges(path)) files_.SendNow(path);  // the others have none
       files_.Close(path);
+      readers_.Close(path);
       return result;
     }
     case FUSE_Event_ReadDir:
@@ -165,6 +166,7 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
     if (files_.IsInDoubt(path)) (void)comparison_.Look(path);
     if (is_new) files_.KeepTimeStep(ServedFolder::DescriptorOf(handle));
     if ((fcntl(ServedFolder::DescriptorOf(handle), F_GETFL) & O_ACCMODE) != O_RDONLY) files_.NoteWriter(path);
+    readers_.Open(path);
     const std::lock_guard lock(mutex_);
     changing_.erase(path);
     return 0;

@@ -24,6 +24,7 @@
 #include "news.h"
 #include "pieces.h"
 #include "read_ahead.h"
+#include "readers.h"
 #include "remote.h"
 #include "transfers.h"
 #include "turns.h"
@@ -97,6 +98,7 @@ class RemoteDrive {
   NameGate gate_;
   // Passed before the other one. Who opens a file only for a moment, or takes its name, has it for himself.
   NameGate writing_;
+  Readers readers_;
   ReadAhead ahead_{remote_, files_.names(), gate_,
                    [this](const std::string& path) { return files_.cache().HasFile(path); }};
 
@@ -122,6 +124,7 @@ class RemoteDrive {
                          news_,
                          gate_,
                          writing_,
+                         readers_,
                          [this](const std::string& path) { return SetAside(path, "changed here"); },
                          [this](const std::string& saved) {
                            NoteSavedElsewhere(saved);

@@ -474,16 +474,20 @@ int LocalFiles::Add(const std::string& path, const struct stat& there) {
   return 0;
 }
 
-int LocalFiles::Follow(const std::string& path, const struct stat& there) {
+int LocalFiles::Follow(const std::string& path, const struct stat& there, const std::function<void()>& tell) {
   for (const char* note : {kDoubt, kChecksum})
     if (ReadNote(path, note) != 0) WriteNote(path, note, 0);
   NoteWhole(path, false);
-  if (!cache_.HasFile(path)) return ShowThere(path, there);
+  if (!cache_.HasFile(path)) {
+    const int error = ShowThere(path, there);
+    return tell(), error;
+  }
   // Until all of it is saved: after a kill a size that is saved already would count as cut here, and the remote's file be cut.
   int error = Remember(path, {});
   if (error == 0) error = SetSize(path, 0);  // also drops what is just arriving
   if (error == 0) error = SetSize(path, there.st_size);
   if (error == 0) error = ShowThere(path, there);
+  tell();
   if (error == 0) error = Save(path);
   return error != 0 ? error : Remember(path, {VersionOf(there), VersionOf(there)});
 }

@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -122,7 +123,8 @@ class LocalFiles {
   // What the remote has of a file or folder that isn't here yet.
   int Add(const std::string& path, const struct stat& there);
   // The same for a file that is here without changes, and open if the cache has it. Nobody may write to it meanwhile.
-  int Follow(const std::string& path, const struct stat& there);
+  // `tell` is called as soon as it shows: to save that takes longer.
+  int Follow(const std::string& path, const struct stat& there, const std::function<void()>& tell);
   bool WasFollowing(const std::string& path);  // when it was killed: nothing of the file is here
 
   // What was done to names is only sure to be there as long as the machine runs: after a power cut the cache may have a file whose

@@ -83,7 +83,7 @@ int Pieces::Send(const std::string& path, const std::stop_token& end) {
     if (error == 0) error = remote_.GetStatus(path, &there);
   }
   // The cache waits for a running WriteData before it cuts a file, so the gate mustn't be held.
-  if (error == 0) error = files_.Follow(path, there);
+  if (error == 0) error = files_.Follow(path, there, [] {});
   if (error != 0) remote_.GiveUp(path);
   LetGo(path);
   return error;

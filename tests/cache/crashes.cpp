@@ -206,7 +206,7 @@ TEST_CASE(
     kills.emplace_back();
     std::filesystem::copy(place.Host(), kills.back().Host(), std::filesystem::copy_options::recursive);
   };
-  CHECK(files.Follow(letter, there) == 0);
+  CHECK(files.Follow(letter, there, [] {}) == 0);
   files.Close(letter);
   CHECK(files.cache().Close() == "");
   before_flush = nullptr;
