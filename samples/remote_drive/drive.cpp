@@ -93,10 +93,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     if (int error = files_.EndLate(path)) return -error;
   switch (event_id) {
     case FUSE_Event_Create:
-      news_.NoteOwn(path);
-      if (int error = AnswerHere(event_id, event)) return error;
-      news_.Note(path, News::kIsNew);  // at once, or it may pass for deleted there while the cache is busy
-      return Open(path, true, event.Int64(FUSE_Create_FileHandle));
+      return Create(path, event);
     case FUSE_Event_Open:
       comparison_.LookBeforeOpen(path);
       if (int error = AnswerHere(event_id, event)) return error;
@@ -155,6 +152,15 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   }
 }
 
+// Until it is open and noted it would pass for an empty file that the others should have, or for one that they have deleted.
+int RemoteDrive::Create(const std::string& path, Event& event) {
+  const NameGate::Pass pass(writing_, NameGate::kChange, {path});
+  if (int error = AnswerHere(FUSE_Event_Create, event)) return error;
+  const int error = Open(path, true, event.Int64(FUSE_Create_FileHandle));
+  if (error == 0) news_.Note(path, News::kIsNew);
+  return error;
+}
+
 int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   int error = files_.Open(path);
   if (error == 0 && !is_new && ReadSmall(path) == -ENOENT) {
@@ -163,19 +169,16 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
     (void)comparison_.Look(path);
   }
   if (error == 0) {
-    if (files_.IsInDoubt(path)) (void)comparison_.Look(path);
+    if (!is_new && files_.IsInDoubt(path)) (void)comparison_.Look(path);
     if (is_new) files_.KeepTimeStep(ServedFolder::DescriptorOf(handle));
     if ((fcntl(ServedFolder::DescriptorOf(handle), F_GETFL) & O_ACCMODE) != O_RDONLY) files_.NoteWriter(path);
-    readers_.Open(path);
+    if (!is_new) readers_.Open(path);  // an exchange may be waiting for Create
     const std::lock_guard lock(mutex_);
     changing_.erase(path);
     return 0;
   }
   close(ServedFolder::DescriptorOf(handle));
-  if (is_new) {
-    (void)UnlinkHere(path);
-    (void)news_.Take(path);
-  }
+  if (is_new) (void)UnlinkHere(path);
   return -error;
 }
 

@@ -54,6 +54,7 @@ class RemoteDrive {
   // Each returns 0 or a negative errno, Read and Write also the number of bytes.
   int Answer(int32_t event_id, Event& event);
   int AnswerHere(int32_t event_id, Event& event);
+  int Create(const std::string& path, Event& event);
   int Open(const std::string& path, bool is_new, int64_t handle);
   int ReadSmall(const std::string& path);
   int Read(const std::string& path, int64_t offset, char* buffer, int64_t most);

@@ -8,9 +8,13 @@
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <functional>
+#include <mutex>
+#include <vector>
 
 #include "folder_drive/served_folder.h"
 #include "platform/files/temp_folder.h"
+#include "remote_drive/drive.h"
 #include "remote_drive/known_folder.h"
 #include "shared/whole_files.h"
 
@@ -30,6 +34,8 @@ struct FailingFolder {
   std::atomic<int32_t> failing_event = kNone;
   std::string saved_path;           // by somebody else
   std::atomic<int> asks_until = 0;  // for that, before he does
+  std::mutex looking;               // guards the next one, also while it is called
+  std::function<void()> on_look;
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(this), nullptr, 0);
 
   ~FailingFolder() { TarnConnect_FUSE_Destroy(volume); }
@@ -50,6 +56,15 @@ struct FailingFolder {
     return TarnConnect_FUSE_Do(volume, method, 1, values, lengths, nullptr);
   }
 
+  void SetOnLook(const std::function<void()>& call) {
+    const std::lock_guard lock(looking);
+    on_look = call;
+  }
+  void Look() {  // not for what on_look itself does
+    const std::unique_lock lock(looking, std::try_to_lock);
+    if (lock.owns_lock() && on_look != nullptr) on_look();
+  }
+
   static int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
                          int32_t* lengths) {
     auto* self = reinterpret_cast<FailingFolder*>(static_cast<intptr_t>(user_data));
@@ -62,6 +77,7 @@ struct FailingFolder {
     if (event_id == FUSE_Event_GetAttr && self->asks_until > 0 && self->saved_path == event.Text(0) &&
         --self->asks_until == 0)
       std::ofstream(self->source + self->saved_path) << "theirs";
+    if (event_id == FUSE_Event_GetAttr) self->Look();
     return 0;
   }
 };
@@ -179,4 +195,28 @@ TEST_CASE("what is given up while the remote fails goes from there later") {
   whole_files.DeleteLeftovers("/");
   for (int i = 0; i < 1000 && count() > 0; ++i) usleep(10'000);  // the volume may just be closing it
   CHECK(count() == 0);
+}
+
+TEST_CASE("a file that is just being made isn't there as an empty one") {
+  const tarn::platform::TempFolder place, folder;
+  FailingFolder names;
+  if (!names.Mount()) return;
+  fs::create_directory_symlink(names.at, place.Host("names"));
+  Remote remote(folder.Host().c_str(), place.Host(), true, 0);
+  RemoteDrive drive(remote, place.Host());
+  REQUIRE(drive.Open() == "");
+  const auto send = [&](int32_t event_id, std::vector<int64_t> values) {
+    std::vector<int32_t> lengths(values.size());
+    const auto count = static_cast<int32_t>(values.size());
+    drive.OnVolumeEvent(event_id, Event(count, values.data(), lengths.data()));
+    return values.back();
+  };
+  constexpr int64_t kMode = 0600;
+  int64_t handle = 0;
+  names.SetOnLook([&] { drive.KeepInTouch(); });
+  CHECK(send(FUSE_Event_Create, {Address("/letter"), kMode, Address(&handle), 0}) == 0);
+  names.SetOnLook(nullptr);
+  CHECK_FALSE(fs::exists(folder.Host("letter")));
+  CHECK(send(FUSE_Event_Release, {Address("/letter"), Address(&handle), 0, 0}) == 0);
+  CHECK(drive.Close() == "");
 }
