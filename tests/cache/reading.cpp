@@ -260,6 +260,23 @@ TEST_CASE("a backend whose downloads go on in the version that they began with d
   }
 }
 
+TEST_CASE("who wants the end of a log gets it also when that never stops growing") {
+  Program program(WithCapabilities(0x201));
+  program.Store("file", kText);
+  program.Open("file", 10);
+  int asked = 0;
+  program.on_transfer = [&](bool, Event& event) -> int64_t {
+    constexpr int kMost = 100;
+    if (event.Int(TarnCache_ReadData_BytesToRead) == 0 || ++asked > kMost) return 0;
+    program.Store("file", program.Stored("file") + "+");
+    program.Resize("file", std::ssize(program.Stored("file")), true);
+    return 0;
+  };
+  CHECK(program.Read("file", 5, 5) == kText.substr(5));
+  CHECK(asked < 10);
+  program.Close("file");
+}
+
 TEST_CASE("who wants the end of a file doesn't wait until others have read all before it") {
   Program program(WithCapabilities(0x808));
   program.Store("file", std::string(40, 'a'));

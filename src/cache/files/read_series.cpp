@@ -35,11 +35,16 @@ std::optional<ReadPiece> ReadSeries::Next(const Source& source) {
   source.requests.Remove({source.size, INT64_MAX});
   // What is asked for since is for the next series.
   if (last_flags_ == TransferFlag::kEnded) return std::nullopt;
-  std::optional<FileRange> range = Pick(source);
+  // What a file has grown is for the next one, too: of a log that never rests it would otherwise never reach the end.
+  Source known = source;
+  const FileRange grown = renewed_.LastIn({0, source.size});
+  if (Can(Capability::kSequential) && last_flags_ != 0 && grown.end == source.size) known.size = grown.start;
+  std::optional<FileRange> range = Pick(known);
   if (range && last_flags_ != 0 && IsOutdated(*range, source)) {
     if (source.requests.IsEmpty()) return std::nullopt;  // it only went on to the end
     Restart();
-    range = Pick(source);
+    known.size = source.size;
+    range = Pick(known);
   }
   id_changes_ = source.id_changes;
   if (!range) return std::nullopt;
@@ -50,7 +55,7 @@ std::optional<ReadPiece> ReadSeries::Next(const Source& source) {
       .range = *range,
       .count = static_cast<int32_t>(std::min<int64_t>(asked, INT32_MAX)),
       .flags = next_flags_ | (reaches_end_ ? TransferFlag::kReachesEnd : TransferFlag::kStopsBefore),
-      .size = source.size,
+      .size = known.size,
       .id_changes = source.id_changes};
   last_flags_ = piece.flags;
   if (next_flags_ & TransferFlag::kLast)
