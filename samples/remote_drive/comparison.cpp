@@ -199,7 +199,10 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
   if (here != nullptr && there != nullptr && AreAlike(*here, *there)) {
     if (S_ISDIR(here->st_mode) && !HasCompared(path) && files_.IsUntold(path)) news_.Note(path);
     if (S_ISDIR(here->st_mode)) return SettlePermissions(path, *here, *there);
-    if (!MayBeOther(path, *here, *there)) return 0;
+    if (!MayBeOther(path, *here, *there)) {
+      if (files_.IsOpen(path)) files_.versions().Know(path, there->st_ino);
+      return 0;
+    }
   }
   const bool is_other_kind =
       here != nullptr && there != nullptr && S_ISDIR(here->st_mode) != S_ISDIR(there->st_mode);
@@ -375,6 +378,9 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
 }
 
 int Comparison::Follow(const std::string& path, const struct stat& there) {
+  struct stat here;
+  if (files_.IsOpen(path) && files_.Look(path, &here) == 0)
+    files_.versions().Replace(path, there.st_ino, here.st_ino);
   return files_.Follow(path, there, [&] { changed_(path); });
 }
 

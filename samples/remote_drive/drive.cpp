@@ -102,6 +102,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       const int result = AnswerHere(event_id, event);                                // its lock ends
       if (former_names_.Has(path) && files_.HasChanges(path)) files_.SendNow(path);  // the others have none
       files_.Close(path);
+      files_.versions().Close(event.Int64(FUSE_Release_FileHandle));
       readers_.Close(path);
       return result;
     }
@@ -171,8 +172,15 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   if (error == 0) {
     if (!is_new && files_.IsInDoubt(path)) (void)comparison_.Look(path);
     if (is_new) files_.KeepTimeStep(ServedFolder::DescriptorOf(handle));
-    if ((fcntl(ServedFolder::DescriptorOf(handle), F_GETFL) & O_ACCMODE) != O_RDONLY) files_.NoteWriter(path);
+    if ((fcntl(ServedFolder::DescriptorOf(handle), F_GETFL) & O_ACCMODE) != O_RDONLY) {
+      files_.NoteWriter(path);
+      struct stat there;
+      if (!is_new && remote_.Answers() && remote_.GetStatus(path, &there) == 0 &&
+          remote_.IsKnown(there, files_.Known(path)))
+        files_.versions().Know(path, there.st_ino);
+    }
     if (!is_new) readers_.Open(path);  // an exchange may be waiting for Create
+    files_.versions().Open(handle);
     const std::lock_guard lock(mutex_);
     changing_.erase(path);
     return 0;
@@ -236,6 +244,7 @@ int RemoteDrive::Write(const std::string& path, Event& event) {
   for (int i = 0; i < kMostVersions && TakeNewer(path, &offset); ++i)
     if (int error = BeginChange(path, true)) return error;
   const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
+  KeepUnknown(path, event.Int64(FUSE_Write_FileHandle));
   const auto count = static_cast<int32_t>(event.Int64(FUSE_Write_Size));
   if (int error = ErrnoOf(files_.cache().WriteFile(path, offset, event.Buffer(FUSE_Write_Buffer), count)))
     return -error;
@@ -261,6 +270,7 @@ int RemoteDrive::Truncate(const std::string& path, Event& event) {
   if (int error = BeginChange(path, size > 0)) return error;
   const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
   if (size == 0) KeepJustSaved(path);
+  KeepUnknown(path, event.Int64(FUSE_Truncate_FileHandle));
   if (int error =
           ErrnoOf(files_.cache().Do(TarnCache_Method_SetFileSize, {Address(path), Address(&size), kZeros})))
     return -error;
@@ -377,6 +387,14 @@ void RemoteDrive::KeepJustSaved(const std::string& path) {
     if (!saved_elsewhere_.contains(path)) return;
   }
   if (files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
+}
+
+// The same for who changes it through a handle that he had before.
+void RemoteDrive::KeepUnknown(const std::string& path, int64_t handle) {
+  struct stat here;
+  const bool is_unknown = handle != 0 && fstat(ServedFolder::DescriptorOf(handle), &here) == 0 &&
+                          files_.versions().IsOlder(handle, here.st_ino);
+  if (is_unknown && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
 }
 
 // From now on somebody here knows what others have saved.

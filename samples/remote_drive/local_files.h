@@ -22,6 +22,7 @@
 
 #include "../cache_demo/cache.h"
 #include "../shared/whole_files.h"
+#include "open_versions.h"
 
 class LocalFiles {
  public:
@@ -31,6 +32,7 @@ class LocalFiles {
 
   Cache& cache() { return cache_; }
   const Beneath& names() const { return names_; }
+  OpenVersions& versions() { return versions_; }
   int Look(const std::string& path, struct stat* status) const;
   bool Lacks(const std::string& path) const;  // surely: not for want of rights or memory
 
@@ -202,6 +204,7 @@ class LocalFiles {
   // That programs have begun to change, and when.
   std::map<std::string, std::chrono::steady_clock::time_point> large_;
 
+  OpenVersions versions_;
   std::atomic<int64_t> time_step_ = 0;
 
   std::atomic<bool> has_late_ = false;  // usually nobody needs the lock

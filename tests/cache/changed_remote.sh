@@ -92,6 +92,19 @@ await is_known
 echo ours >&5
 exec 5>&-
 for file in log journal; do await shows remote/$file $'old\ntheirs\nours'; done
+if exists "remote/log *"; then exit 1; fi
+
+# Who has a file open while others put another one in its place doesn't know that: what he writes doesn't cost them theirs.
+echo old >remote/held
+await test -s mnt/held
+exec 5<>mnt/held
+echo "theirs, and longer" >remote/next
+mv remote/next remote/held
+await shows mnt/held "theirs, and longer"
+echo ours >&5
+exec 5>&-
+await exists "remote/held *"
+shows remote/held\ * "theirs, and longer"
 
 mkdir remote/moved
 echo old >remote/moved/unread

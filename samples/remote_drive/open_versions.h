@@ -1,0 +1,57 @@
+// Who has a file open while others put another one in its place goes on with that, but doesn't know it: what he writes belongs to the
+// one that he has opened. Any thread may call.
+//
+//   versions.Open(handle);  …  versions.Close(handle);
+//
+//   versions.Know(path, there.st_ino);                   // the remote's file, while somebody here has it open
+//   versions.Replace(path, there.st_ino, here.st_ino);   // what others have saved comes here
+//   if (versions.IsOlder(handle, here.st_ino)) …         // only the first time: then theirs is to be kept
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <string>
+#include <utility>
+
+class OpenVersions {
+ public:
+  void Open(int64_t handle) {
+    const std::lock_guard lock(mutex_);
+    opened_[handle] = count_;
+  }
+  void Close(int64_t handle) {
+    const std::lock_guard lock(mutex_);
+    opened_.erase(handle);
+    if (!opened_.empty()) return;
+    known_.clear();
+    replaced_.clear();
+  }
+
+  void Know(const std::string& path, ino_t there) {
+    const std::lock_guard lock(mutex_);
+    known_[path] = there;
+  }
+  // Who only adds to a file, or changes it, leaves its number as it is: as on an ordinary disk, all see that, and go on with it.
+  void Replace(const std::string& path, ino_t there, ino_t here) {
+    const std::lock_guard lock(mutex_);
+    if (std::exchange(known_[path], there) != there) replaced_[here] = ++count_;
+  }
+
+  bool IsOlder(int64_t handle, ino_t here) {
+    const std::lock_guard lock(mutex_);
+    const auto replaced = replaced_.find(here);
+    const auto opened = opened_.find(handle);
+    if (replaced == replaced_.end() || opened == opened_.end()) return false;
+    return std::exchange(opened->second, count_) < replaced->second;
+  }
+
+ private:
+  std::mutex mutex_;  // guards all below
+  uint64_t count_ = 0;
+  std::map<int64_t, uint64_t> opened_;  // handles, and how many files had been replaced then
+  std::map<std::string, ino_t> known_;
+  std::map<ino_t, uint64_t> replaced_;
+};
