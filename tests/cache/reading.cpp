@@ -261,9 +261,11 @@ TEST_CASE("a backend whose downloads go on in the version that they began with d
 }
 
 TEST_CASE("who wants the end of a log gets it also when that never stops growing") {
-  Program program(WithCapabilities(0x201));
-  program.Store("file", kText);
-  program.Open("file", 10);
+  constexpr int64_t kBlock = 65536;
+  Program program(
+      {{TarnCache_Property_ReadingCapabilities, 0x201}, {TarnCache_Property_ReadBlockSize, kBlock}});
+  program.Store("file", std::string(kBlock, 'a') + kText);
+  program.Open("file", kBlock + 10);
   int asked = 0;
   program.on_transfer = [&](bool, Event& event) -> int64_t {
     constexpr int kMost = 100;
@@ -272,7 +274,7 @@ TEST_CASE("who wants the end of a log gets it also when that never stops growing
     program.Resize("file", std::ssize(program.Stored("file")), true);
     return 0;
   };
-  CHECK(program.Read("file", 5, 5) == kText.substr(5));
+  CHECK(program.Read("file", kBlock, 10) == kText);
   CHECK(asked < 10);
   program.Close("file");
 }
