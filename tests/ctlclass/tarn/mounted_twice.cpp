@@ -383,8 +383,11 @@ TEST_CASE("a program stays in its folder when that is moved to where only the ot
   CHECK(faccessat(inside, "inner", F_OK, 0) == 0);
   CHECK(mkdirat(inside, "new", 0700) == 0);
   const std::string there = volume.other + "/to/below/moved", next = volume.other + "/next";
-  CHECK(IsSoon([&] { return rename(there.c_str(), next.c_str()) == 0; }));
-  for (const std::string& at : {volume.at, volume.other}) CHECK(fs::exists(at + "/next/new"));
+  const auto is_there = [](const std::string& path) { return access(path.c_str(), F_OK) == 0; };
+  // Linux can't take in that a folder has moved while it renames that: mv looks first, too.
+  CHECK(IsSoon([&] { return is_there(there) && rename(there.c_str(), next.c_str()) == 0; }));
+  for (const std::string& at : {volume.at, volume.other})
+    CHECK(IsSoon([&] { return is_there(at + "/next/new"); }));
   CHECK(faccessat(inside, "new", F_OK, 0) == 0);
   close(inside);
 }
