@@ -456,3 +456,24 @@ TEST_CASE("who waits for a flush doesn't wait out the delay of another one") {
   CHECK(program.Stored("file") == "newer");
   program.Close("file");
 }
+
+TEST_CASE("what is cut off while the rest of its file is fetched for the upload leaves nothing to send") {
+  for (const int64_t capabilities : {0x1201, 0x1101}) {
+    CAPTURE(capabilities);
+    Program program({{TarnCache_Property_ReadingCapabilities, 0x208},
+                     {TarnCache_Property_WritingCapabilities, capabilities}});
+    program.Store("file", "older text");
+    program.Open("file", 10);
+    program.Write("file", 9, "!");
+    bool is_first = true;
+    program.on_transfer = [&](bool reads, Event&) -> int64_t {
+      if (!reads || !std::exchange(is_first, false)) return 0;
+      program.Resize("file", 5);
+      CHECK_FALSE(program.HasChanges("file"));
+      return 0;
+    };
+    CHECK(program.Flush("file") == "");
+    for (const std::string& call : program.TakeCalls()) CHECK(call.starts_with("read"));
+    program.Close("file");
+  }
+}

@@ -156,6 +156,7 @@ int FlushPass::Secure(FileRange tail) {
     writer_.AwaitResize(lock);
     tail.end = std::min(tail.end, file_.Size());
     if (!file_.blocks().IsHere(tail)) continue;  // dropped again
+    if (!writer_.HasWork()) return 0;            // what has changed was cut off meanwhile
     CacheLog(LogLevel::kDetails,
              "\tmarking all data that we going to flush as changed and adding it to the queue");
     if (int error = file_.blocks().MarkChanged(tail)) return error;

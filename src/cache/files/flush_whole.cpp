@@ -25,6 +25,7 @@ int FlushPass::FlushWholeFile() {
     {
       CacheLock lock(writer_.mutex_);
       writer_.AwaitTurn(lock);
+      if (!writer_.HasWork()) return 0;
       if (file_.Size() < all.end || file_.Size() > kLargest) continue;
       all.end = file_.Size();  // what a program has added since is here
       if (int error = Take(all, &missing)) return error;

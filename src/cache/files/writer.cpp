@@ -336,7 +336,7 @@ int FileWriter::AddChangedRange(FileRange range, IdCount since) {
 
 bool FileWriter::HasChanges() const {
   CacheLock lock(mutex_);
-  return HasQueued() || !under_way_.empty() || tells_size_;
+  return HasWork() || !under_way_.empty();
 }
 
 void FileWriter::TellSize() {

@@ -105,6 +105,7 @@ class FileWriter {
   void Queue(FileRange range);
   void QueueChangesIn(FileRange range);
   bool HasQueued() const { return !queue_.IsEmpty() || misses_changes_ || lacks_end_; }
+  bool HasWork() const { return HasQueued() || tells_size_; }
   void BeginPostFlushAction();
 
   CachedFile& file_;

@@ -34,7 +34,7 @@ int FileWriter::Start(uint64_t delay_seconds, TaskPool::TaskPtr* awaited) {
     return 0;
   }
   CacheLog(LogLevel::kDetails, "Starting background writer task");
-  if (!HasQueued() && !tells_size_) {
+  if (!HasWork()) {
     CacheLog(LogLevel::kProgress, "Writer task not run, nothing to flush");
     return 0;
   }
