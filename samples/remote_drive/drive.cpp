@@ -110,7 +110,10 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       comparison_.Use(path == "/" ? path : path + "/");
       return files_.IsUnseen(path) && !remote_.IsThere() ? -ENETDOWN : AnswerHere(event_id, event);
     case FUSE_Event_Read:
-      if (event.Int64(FUSE_Read_Offset) == 0) NoteRead(path);
+      if (event.Int64(FUSE_Read_Offset) == 0) {
+        NoteRead(path);
+        files_.versions().See(event.Int64(FUSE_Read_FileHandle));
+      }
       return Read(path, event.Int64(FUSE_Read_Offset), event.Buffer(FUSE_Read_Buffer),
                   event.Int64(FUSE_Read_Size));
     case FUSE_Event_Write:
@@ -244,7 +247,7 @@ int RemoteDrive::Write(const std::string& path, Event& event) {
   for (int i = 0; i < kMostVersions && TakeNewer(path, &offset); ++i)
     if (int error = BeginChange(path, true)) return error;
   const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
-  KeepUnknown(path, event.Int64(FUSE_Write_FileHandle));
+  KeepUnknown(path, event.Int64(FUSE_Write_FileHandle), offset);
   const auto count = static_cast<int32_t>(event.Int64(FUSE_Write_Size));
   if (int error = ErrnoOf(files_.cache().WriteFile(path, offset, event.Buffer(FUSE_Write_Buffer), count)))
     return -error;
@@ -270,7 +273,7 @@ int RemoteDrive::Truncate(const std::string& path, Event& event) {
   if (int error = BeginChange(path, size > 0)) return error;
   const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
   if (size == 0) KeepJustSaved(path);
-  KeepUnknown(path, event.Int64(FUSE_Truncate_FileHandle));
+  KeepUnknown(path, event.Int64(FUSE_Truncate_FileHandle), size);
   if (int error =
           ErrnoOf(files_.cache().Do(TarnCache_Method_SetFileSize, {Address(path), Address(&size), kZeros})))
     return -error;
@@ -389,11 +392,11 @@ void RemoteDrive::KeepJustSaved(const std::string& path) {
   if (files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
 }
 
-// The same for who changes it through a handle that he had before.
-void RemoteDrive::KeepUnknown(const std::string& path, int64_t handle) {
+// The same for who changes it through a handle that he had before. What he only adds leaves theirs as it is.
+void RemoteDrive::KeepUnknown(const std::string& path, int64_t handle, int64_t start) {
   struct stat here;
   const bool is_unknown = handle != 0 && fstat(ServedFolder::DescriptorOf(handle), &here) == 0 &&
-                          files_.versions().IsOlder(handle, here.st_ino);
+                          start < here.st_size && files_.versions().IsOlder(handle, here.st_ino);
   if (is_unknown && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
 }
 

@@ -70,7 +70,7 @@ class RemoteDrive {
   std::string SavedAs(const std::string& path);
   void NoteSavedElsewhere(const std::string& path);
   void KeepJustSaved(const std::string& path);
-  void KeepUnknown(const std::string& path, int64_t handle);
+  void KeepUnknown(const std::string& path, int64_t handle, int64_t start);
   void NoteRead(const std::string& path);
   int GiveBack(const std::string& path, const std::string& former);
   void ShowUntilReplaced(const std::string& hidden, const std::string& path);
