@@ -175,13 +175,7 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   if (error == 0) {
     if (!is_new && files_.IsInDoubt(path)) (void)comparison_.Look(path);
     if (is_new) files_.KeepTimeStep(ServedFolder::DescriptorOf(handle));
-    if ((fcntl(ServedFolder::DescriptorOf(handle), F_GETFL) & O_ACCMODE) != O_RDONLY) {
-      files_.NoteWriter(path);
-      struct stat there;
-      if (!is_new && remote_.Answers() && remote_.GetStatus(path, &there) == 0 &&
-          remote_.IsKnown(there, files_.Known(path)))
-        files_.versions().Know(path, there.st_ino);
-    }
+    if ((fcntl(ServedFolder::DescriptorOf(handle), F_GETFL) & O_ACCMODE) != O_RDONLY) files_.NoteWriter(path);
     if (!is_new) readers_.Open(path);  // an exchange may be waiting for Create
     files_.versions().Open(handle);
     const std::lock_guard lock(mutex_);

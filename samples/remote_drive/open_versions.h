@@ -38,7 +38,8 @@ class OpenVersions {
     const std::lock_guard lock(mutex_);
     known_[path] = there;
   }
-  // Who only adds to a file, or changes it, leaves its number as it is: as on an ordinary disk, all see that, and go on with it.
+  // Who only adds to a file, or changes it, leaves its number as it is: as on an ordinary disk, all see that, and go on with it. To ask
+  // for that at each opening would take too long: where it isn't known yet, theirs is kept as well.
   void Replace(const std::string& path, ino_t there, ino_t here) {
     const std::lock_guard lock(mutex_);
     if (std::exchange(known_[path], there) != there) replaced_[here] = ++count_;
