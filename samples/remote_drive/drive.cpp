@@ -110,10 +110,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       comparison_.Use(path == "/" ? path : path + "/");
       return files_.IsUnseen(path) && !remote_.IsThere() ? -ENETDOWN : AnswerHere(event_id, event);
     case FUSE_Event_Read:
-      if (event.Int64(FUSE_Read_Offset) == 0) {
-        NoteRead(path);
-        files_.versions().See(event.Int64(FUSE_Read_FileHandle));
-      }
+      if (event.Int64(FUSE_Read_Offset) == 0) NoteRead(path);
       return Read(path, event.Int64(FUSE_Read_Offset), event.Buffer(FUSE_Read_Buffer),
                   event.Int64(FUSE_Read_Size));
     case FUSE_Event_Write:

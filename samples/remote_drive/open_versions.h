@@ -1,7 +1,7 @@
 // Who has a file open while others put another one in its place goes on with that, but doesn't know it: what he writes belongs to the
 // one that he has opened. Any thread may call.
 //
-//   versions.Open(handle);  …  versions.See(handle);  …  versions.Close(handle);     // See: he reads it anew
+//   versions.Open(handle);  …  versions.Close(handle);
 //
 //   versions.Know(path, there.st_ino);                   // the remote's file, while somebody here has it open
 //   versions.Replace(path, there.st_ino, here.st_ino);   // what others have saved comes here
@@ -21,10 +21,6 @@ class OpenVersions {
   void Open(int64_t handle) {
     const std::lock_guard lock(mutex_);
     opened_[handle] = count_;
-  }
-  void See(int64_t handle) {
-    const std::lock_guard lock(mutex_);
-    if (const auto opened = opened_.find(handle); opened != opened_.end()) opened->second = count_;
   }
   void Close(int64_t handle) {
     const std::lock_guard lock(mutex_);
