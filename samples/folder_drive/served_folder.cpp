@@ -10,7 +10,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <functional>
 #include <memory>
+#include <string_view>
 
 #include "../shared/access_list.h"
 #include "../shared/hidden_names.h"
@@ -41,19 +43,26 @@ bool IsShown(const struct stat& status) {
   return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode);
 }
 
-// These disks give a deleted folder's number to the next one, which may have its name. Their folders keep the time at which they were
-// made; on others that can change.
+// These disks give a deleted folder's number to the next one, which may have its name. The handle by which the system would find it
+// again tells them apart.
 int64_t IdOf(const Descriptor& file, const struct stat& status) {
-  constexpr uint64_t kSpread = 0x9E3779B97F4A7C15;
-  constexpr decltype(statfs::f_type) kReuseNumbers[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, F2FS_SUPER_MAGIC};
+  constexpr decltype(statfs::f_type) kReuseNumbers[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, F2FS_SUPER_MAGIC,
+                                                        OVERLAYFS_SUPER_MAGIC};
+  constexpr int kOnlyToCompare = 0x200;  // an overlay gives only such handles, and older systems only others
+  struct {
+    file_handle head;
+    char bytes[MAX_HANDLE_SZ];
+  } handle = {};
   struct statfs disk;
-  struct statx made = {};
-  uint64_t id = status.st_ino;
-  if (S_ISDIR(status.st_mode) && fstatfs(file.Get(), &disk) == 0 &&
-      std::ranges::find(kReuseNumbers, disk.f_type) != std::end(kReuseNumbers) &&
-      statx(file.Get(), "", AT_EMPTY_PATH, STATX_BTIME, &made) == 0)
-    id ^= static_cast<uint64_t>(FileTime({made.stx_btime.tv_sec, made.stx_btime.tv_nsec})) * kSpread;
-  return static_cast<int64_t>(id);
+  const bool reuses = S_ISDIR(status.st_mode) && fstatfs(file.Get(), &disk) == 0 &&
+                      std::ranges::find(kReuseNumbers, disk.f_type) != std::end(kReuseNumbers);
+  for (const int flags : {kOnlyToCompare, 0}) {
+    handle.head.handle_bytes = sizeof handle.bytes;
+    int mount = 0;
+    if (reuses && name_to_handle_at(file.Get(), "", &handle.head, &mount, AT_EMPTY_PATH | flags) == 0)
+      return static_cast<int64_t>(std::hash<std::string_view>()({handle.bytes, handle.head.handle_bytes}));
+  }
+  return static_cast<int64_t>(status.st_ino);
 }
 
 mode_t PermissionsOf(int64_t mode) {

@@ -513,23 +513,41 @@ TEST_CASE(
   CHECK_FALSE(fs::exists(volume.beside / "file"));
 }
 
+namespace {
+
+// As a container's own files are. False where the machine lets nobody mount.
+bool MountOverlay(TempFolder& folder, const fs::path& at) {
+  std::string options;
+  for (const char* layer : {"lowerdir", "upperdir", "workdir"}) {
+    fs::create_directory(folder.Host(layer));
+    options += (options.empty() ? "" : ",") + std::string(layer) + "=" + folder.Host(layer);
+  }
+  return mount("overlay", at.c_str(), "overlay", 0, options.c_str()) == 0;
+}
+
+}  // namespace
+
 TEST_CASE("who works in a folder that is replaced beside the volume doesn't change the new one") {
-  for (const bool is_made_anew : {false, true}) {
-    CAPTURE(is_made_anew);
+  enum How { kRenamed, kMadeAnew, kMadeAnewOnOverlay };
+  for (const How how : {kRenamed, kMadeAnew, kMadeAnewOnOverlay}) {
+    CAPTURE(how);
     BesideFolder volume;
     if (!volume.IsMounted()) return;
+    const fs::path disk = volume.beside / "disk";
+    fs::create_directory(disk);
+    if (how == kMadeAnewOnOverlay && !MountOverlay(volume.folder, disk)) return;
     for (const char* name : {"site", "next"}) {
-      fs::create_directories(volume.beside / name / "inside");
-      for (const char* file : {"file", "inside/file"}) std::ofstream(volume.beside / name / file) << name;
+      fs::create_directories(disk / name / "inside");
+      for (const char* file : {"file", "inside/file"}) std::ofstream(disk / name / file) << name;
     }
-    const int site = volume.Open("site", O_RDONLY | O_DIRECTORY);
+    const int site = volume.Open("disk/site", O_RDONLY | O_DIRECTORY);
     const int file = openat(site, "file", O_RDONLY | O_CLOEXEC);
-    if (is_made_anew) {  // most disks give it the old one's number
-      fs::remove_all(volume.beside / "site");
-      fs::copy(volume.beside / "next", volume.beside / "site", fs::copy_options::recursive);
-    } else {
-      fs::rename(volume.beside / "site", volume.beside / "old");
-      fs::rename(volume.beside / "next", volume.beside / "site");
+    if (how == kRenamed) {
+      fs::rename(disk / "site", disk / "old");
+      fs::rename(disk / "next", disk / "site");
+    } else {  // most disks give it the old one's number
+      fs::remove_all(disk / "site");
+      fs::copy(disk / "next", disk / "site", fs::copy_options::recursive);
     }
     const auto before = Contents(volume.beside);
     const std::function<int()> changes[] = {
@@ -548,6 +566,7 @@ TEST_CASE("who works in a folder that is replaced beside the volume doesn't chan
     CHECK(Contents(volume.at) == before);
     CHECK(ReadOpen(file) == "site");
     for (const int opened : {site, file}) close(opened);
+    if (how == kMadeAnewOnOverlay) CHECK(umount2(disk.c_str(), MNT_DETACH) == 0);
   }
 }
 
