@@ -99,10 +99,10 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       if (int error = AnswerHere(event_id, event)) return error;
       return Open(path, false, event.Int64(FUSE_Open_FileHandle));
     case FUSE_Event_Release: {
-      const int result = AnswerHere(event_id, event);                                // its lock ends
+      files_.versions().Close(event.Int64(FUSE_Release_FileHandle));  // the next one may get it
+      const int result = AnswerHere(event_id, event);                 // its lock ends
       if (former_names_.Has(path) && files_.HasChanges(path)) files_.SendNow(path);  // the others have none
       files_.Close(path);
-      files_.versions().Close(event.Int64(FUSE_Release_FileHandle));
       readers_.Close(path);
       return result;
     }

@@ -31,7 +31,9 @@ class OpenVersions {
   }
 
   void Know(const std::string& path, ino_t there) {
+    constexpr size_t kMost = 100'000;
     const std::lock_guard lock(mutex_);
+    if (known_.size() >= kMost) known_.clear();  // where a program always has one open; Replace does without
     known_[path] = there;
   }
   // Who only adds to a file, or changes it, leaves its number as it is: as on an ordinary disk, all see that, and go on with it. To ask
