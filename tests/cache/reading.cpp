@@ -137,6 +137,22 @@ TEST_CASE("what the backend answers decides how a read ends, and whether the nex
   }
 }
 
+TEST_CASE(
+    "a download that only reads on and stops short has failed, also where the cache has its bytes already") {
+  Program program(WithCapabilities(0x801));
+  program.Store("file", kText);
+  program.Open("file", 10);
+  program.Write("file", 0, kText.substr(0, 4));
+  program.on_transfer = [is_first = true](bool, Event& event) mutable {
+    if (std::exchange(is_first, false)) event.Set(TarnCache_ReadData_BytesToRead, 1);
+    return int64_t{0};
+  };
+  std::string text(10, '?');
+  CHECK(program.cache().ReadFile("file", 0, text.data(), 10).substr(0, 10) == "0x48000010");
+  CHECK(program.ReadAll("file") == kText);
+  program.Close("file");
+}
+
 TEST_CASE("a file that gets another id while it is read is read under that") {
   Program program(WithCapabilities(0x808));
   program.Store("old", "of another");  // which took its name

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "cache/base/capabilities.h"
 #include "cache/base/without_throwing.h"
 
 namespace tarn {

@@ -11,6 +11,7 @@
 #include <optional>
 #include <vector>
 
+#include "cache/base/capabilities.h"
 #include "cache/blocks/file_blocks.h"
 #include "cache/files/file_ranges.h"
 #include "cache/files/id_count.h"
@@ -46,6 +47,7 @@ class ReadSeries {
 
   void Begin(int32_t block_size);
   int32_t block_size() const { return block_size_; }
+  bool ReadsOn() const { return Can(Capability::kSequential); }  // and never anywhere else
 
   std::optional<ReadPiece> Next(const Source& source);
   // How far the last piece came. Where the file ends for the backend, that is the end of the file.

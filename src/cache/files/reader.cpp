@@ -22,14 +22,13 @@ size_t TasksOf(const CacheSettings& settings) {
   return can_share ? static_cast<size_t>(std::max(settings.max_reader_threads_per_file, 1)) : 1;
 }
 
-// An answer with fewer bytes than the file lacks there: what was written since can make it longer than the backend's. When the
-// handler calls it a success, it has to bring something, or it would be asked for the same for ever.
-bool IsShort(int32_t result, const ReadPiece& piece, int64_t end) {
-  if (piece.missing.empty() || piece.missing.back().end <= end) return false;
+// Of an answer with fewer bytes than the file lacks. When the handler calls it a success, it has to bring something, or it would be
+// asked for the same for ever.
+bool IsFailure(int32_t result, const ReadPiece& piece, int64_t end) {
   if (result == BackendResult::kSuccess) return true;
   const bool is_success = result >= BackendResult::kFirstSuccess && result <= BackendResult::kLastSuccess;
-  const bool brings_nothing = piece.missing.front().start >= end;
-  return is_success && result != BackendResult::kEndOfFile && brings_nothing;
+  const int64_t first = piece.missing.empty() ? piece.range.start : piece.missing.front().start;
+  return is_success && result != BackendResult::kEndOfFile && first >= end;
 }
 
 void Subtract(FileRange range, std::vector<FileRange>* from) {
@@ -282,8 +281,8 @@ int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {
   bool is_all = count == wanted;
   if (!is_all) {
     CacheLock lock(mutex_);
-    if (IsShort(result, piece, end)) result = BackendResult::kShortTransfer;
-    is_all = piece.missing.empty() || piece.missing.back().end <= end;
+    is_all = !IsShort(piece, end);
+    if (!is_all && IsFailure(result, piece, end)) result = BackendResult::kShortTransfer;
   }
 
   const auto store = [&](FileRange slice) {
@@ -306,6 +305,13 @@ int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {
   return StoreMissing(piece, std::max(rest.end, end), [&](FileRange slice) {
     return file_.blocks().StoreZeros(slice, ByteSource::kBackend);
   });
+}
+
+// Whether the file lacks something behind the end of an answer: what was written since can make it longer than the backend's. A
+// download that only reads on stands at that end, also for the pieces that follow.
+bool FileReader::IsShort(const ReadPiece& piece, int64_t end) const {
+  if (!piece.missing.empty() && piece.missing.back().end > end) return true;
+  return series_.ReadsOn() && !file_.blocks().NextMissing({piece.range.end, piece.size}).IsEmpty();
 }
 
 int FileReader::StoreMissing(ReadPiece& piece, int64_t end, const std::function<int(FileRange)>& store) {

@@ -67,6 +67,7 @@ class FileReader {
   ReadPiece* TakePiece(int task, const CancelToken& token);
   ReadPiece* AwaitPiece(CacheLock& lock, const CancelToken& token);
   [[nodiscard]] int FetchPiece(ReadPiece& piece, const CancelToken& token);
+  bool IsShort(const ReadPiece& piece, int64_t end) const;  // with the lock held
   [[nodiscard]] int StoreMissing(ReadPiece& piece, int64_t end,
                                  const std::function<int(FileRange slice)>& store);
   void FinishPiece(const ReadPiece& piece, int error);
