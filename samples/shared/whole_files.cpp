@@ -202,6 +202,7 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   if (GetStatusNow(target_.folder.Get(), target_.name.c_str(), &now) == 0) {
     there = VersionOf(now);
     if (keeps_permissions) like = now;
+    if (!known->Has(there)) like.st_mode &= status.st_mode;  // somebody's new file may be for everybody
     struct stat own;
     if (fstat(file_.Get(), &own) != 0) return errno;
     const bool is_root = geteuid() == 0, has_group = own.st_gid == now.st_gid;
