@@ -171,7 +171,7 @@ int Comparison::CompareFolder(const std::string& folder, const std::vector<Folde
     const Status status = both.second != nullptr ? both.second : both.first;
     if (S_ISDIR(status->st_mode)) below->push_back(path + "/");
   }
-  if (files_.IsUnseen(folder)) files_.NoteUnseen(folder, false);
+  if (is_whole && files_.IsUnseen(folder)) files_.NoteUnseen(folder, false);
   if (is_whole) {
     const std::lock_guard lock(mutex_);
     compared_.insert(folder);
@@ -238,6 +238,23 @@ void Comparison::TakeMapped(const std::string& path) {
   changed_("");
   std::this_thread::sleep_for(kForAll);
   taken_ = Clock::now();
+}
+
+int Comparison::See(const std::string& folder) {
+  if (!files_.IsUnseen(folder)) return 0;
+  const NameGate::Pass pass(seeing_, NameGate::kChange, {folder});
+  if (!files_.IsUnseen(folder)) return 0;
+  std::vector<FolderEntry> there;
+  if (int error = remote_.List(folder, &there)) return error;
+  int error = 0;
+  for (const FolderEntry& entry : there) {
+    const std::string path = folder + entry.name;
+    const bool is_new = entry.status.st_mode != 0 && files_.Lacks(path);
+    const auto settle = [&](bool is_in_use) { return Settle(path, &entry.status, is_in_use); };
+    if (int failed = is_new ? Undisturbed(path, settle) : 0) error = failed;
+  }
+  if (error == 0) files_.NoteUnseen(folder, false);
+  return error;
 }
 
 int Comparison::Look(const std::string& path) {

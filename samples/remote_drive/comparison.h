@@ -44,7 +44,9 @@ class Comparison {
   void GoOn();
   void Stop() { thread_ = {}; }
 
-  // Looks at one file at once. Not for who has passed a gate.
+  // For who looks into a folder ("/letters/") that has just come from the remote: waits for what is in it. Not for who has passed a gate.
+  int See(const std::string& folder);
+  // Looks at one file at once. The same.
   int Look(const std::string& path);
   // For each folder that a program uses: false if it may have changed on a large remote since it was compared.
   bool Use(const std::string& folder);
@@ -95,6 +97,7 @@ class Comparison {
   Readers& readers_;
   const SetAside set_aside_;
   const Changed changed_;
+  NameGate seeing_;
   bool is_mounted_ = false;
   std::set<std::string, std::greater<>> above_missing_;  // folders that have one which the remote lacks
   std::chrono::steady_clock::time_point taken_;          // when TakeMapped did it last

@@ -106,9 +106,17 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       readers_.Close(path);
       return result;
     }
-    case FUSE_Event_ReadDir:
-      comparison_.Use(path == "/" ? path : path + "/");
-      return files_.IsUnseen(path) && !remote_.IsThere() ? -ENETDOWN : AnswerHere(event_id, event);
+    case FUSE_Event_ReadDir: {
+      const std::string folder = path == "/" ? path : path + "/";
+      comparison_.Use(folder);
+      const int error = comparison_.See(folder);
+      return error != 0 ? -error : AnswerHere(event_id, event);
+    }
+    case FUSE_Event_GetAttr: {
+      const int error = AnswerHere(event_id, event);
+      const bool may_come = error == -ENOENT && files_.IsUnseen(FolderOf(path));
+      return may_come && comparison_.See(FolderOf(path)) == 0 ? AnswerHere(event_id, event) : error;
+    }
     case FUSE_Event_Read:
       if (event.Int64(FUSE_Read_Offset) == 0) NoteRead(path);
       return Read(path, event.Int64(FUSE_Read_Offset), event.Buffer(FUSE_Read_Buffer),
@@ -386,8 +394,9 @@ void RemoteDrive::KeepJustSaved(const std::string& path) {
 // The same for who changes it through a handle that he had before. What he only adds leaves theirs as it is.
 void RemoteDrive::KeepUnknown(const std::string& path, int64_t handle, int64_t start) {
   struct stat here;
-  const bool is_unknown = handle != 0 && fstat(ServedFolder::DescriptorOf(handle), &here) == 0 &&
-                          start < here.st_size && files_.versions().IsOlder(handle, here.st_ino);
+  const bool is_unknown = handle != 0 && !IsHidden(path) &&
+                          fstat(ServedFolder::DescriptorOf(handle), &here) == 0 && start < here.st_size &&
+                          files_.versions().IsOlder(handle, here.st_ino);
   if (is_unknown && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
 }
 

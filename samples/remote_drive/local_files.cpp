@@ -455,6 +455,8 @@ void LocalFiles::KeepTimeStep(int descriptor) const {
 
 int LocalFiles::Add(const std::string& path, const struct stat& there) {
   if (int error = EndLate(path)) return error;
+  std::unique_lock adding(adding_, std::defer_lock);
+  if (S_ISDIR(there.st_mode)) adding.lock();
   const int made = names_.Find(path).With([&](int folder, const char* name) {
     if (S_ISDIR(there.st_mode)) {  // its files are added, too
       const mode_t mode = (there.st_mode & ALLPERMS) | S_IRWXU;

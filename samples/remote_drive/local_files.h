@@ -115,7 +115,10 @@ class LocalFiles {
 
   // Whether the names in a folder have yet to come from the remote: without that it isn't empty.
   void NoteUnseen(const std::string& folder, bool is_unseen) { WriteNote(folder, kUnseen, is_unseen); }
-  bool IsUnseen(const std::string& folder) const { return ReadNote(folder, kUnseen) != 0; }
+  bool IsUnseen(const std::string& folder) const {
+    const std::lock_guard lock(adding_);
+    return ReadNote(folder, kUnseen) != 0;
+  }
 
   // The steps in which the remote keeps times (known_folder.h). What is changed here has such a time from the first: another one as
   // soon as it has arrived would pass for somebody else's change.
@@ -190,7 +193,8 @@ class LocalFiles {
   const Beneath names_;
   Cache cache_;
 
-  std::mutex opening_;  // held while the cache hears a size, which nobody can change then
+  mutable std::mutex adding_;  // held until a new folder's note is there
+  std::mutex opening_;         // held while the cache hears a size, which nobody can change then
 
   std::mutex arriving_;  // guards the next one
   // What has come of large files that aren't whole: where each piece begins, and ends.

@@ -346,6 +346,18 @@ shows mnt/1/2/3/plan newer
 echo newest >$folder/plan
 await shows mnt/1/2/3/plan newest
 
+# Who looks into a folder that has just come finds what is in it, at each depth.
+mkdir -p new/inner
+echo text >new/inner/plan
+mv new $folder
+await test -d mnt/1/2/3/new
+shows mnt/1/2/3/new/inner/plan text
+mkdir -p newer/inner
+echo text >newer/inner/plan
+mv newer $folder
+await test -d mnt/1/2/3/newer
+diff -r $folder/newer mnt/1/2/3/newer
+
 # A remote that only keeps whole seconds, as that file shows: with another time later, programs would take what they have saved for
 # somebody else's.
 echo ours >mnt/letter
