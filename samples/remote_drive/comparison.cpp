@@ -235,7 +235,7 @@ void Comparison::TakeMapped(const std::string& path) {
   using Clock = std::chrono::steady_clock;
   constexpr std::chrono::milliseconds kForAll{500};
   if (!is_mounted_ || Clock::now() < taken_ + kShortestPause || !files_.IsOpen(path)) return;
-  changed_("");
+  changed_("", 0);
   std::this_thread::sleep_for(kForAll);
   taken_ = Clock::now();
 }
@@ -398,11 +398,11 @@ int Comparison::Follow(const std::string& path, const struct stat& there) {
   struct stat here;
   if (files_.IsOpen(path) && files_.Look(path, &here) == 0)
     files_.versions().Replace(path, there.st_ino, here.st_ino);
-  return files_.Follow(path, there, [&] { changed_(path); });
+  return files_.Follow(path, there, [&] { changed_(path, there.st_ino); });
 }
 
-int Comparison::Tell(int error, const std::string& saved) const {
-  changed_(saved);
+int Comparison::Tell(int error) const {
+  changed_("", 0);
   return error;
 }
 

@@ -34,9 +34,10 @@ class Comparison {
  public:
   // `set_aside` gives a file or folder here a name beside its own, which the remote doesn't know.
   using SetAside = std::function<int(const std::string& path)>;
-  using Changed = std::function<void(const std::string& saved)>;
+  using Changed = std::function<void(const std::string& saved, ino_t there)>;
   // Who changes what a file holds passes `writing` with its path, as the gate; never with a pass of the gate in hand.
-  // `changed` is called after each change that no program has made, with gates in hand, and with the file that others have saved, or "".
+  // `changed` is called after each change that no program has made, with gates in hand, and with the file that others have saved and its
+  // number there, or "".
   Comparison(const Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing,
              Readers& readers, SetAside set_aside, Changed changed);
 
@@ -86,7 +87,7 @@ class Comparison {
   bool MayBeOther(const std::string& path, const struct stat& here, const struct stat& there);
   bool MayBeUntold(const std::string& path, const struct stat& here);
   void Report(const std::string& path, int error) const;
-  int Tell(int error, const std::string& saved = "") const;  // the same error
+  int Tell(int error) const;  // the same error
   bool HasChangesBelow(const std::string& path);
 
   const Remote& remote_;

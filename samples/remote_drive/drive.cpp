@@ -372,8 +372,9 @@ std::string RemoteDrive::SavedAs(const std::string& path) {
 }
 
 // Who had it open when it was renamed here still changes that one.
-void RemoteDrive::NoteSavedElsewhere(const std::string& path) {
+void RemoteDrive::NoteSavedElsewhere(const std::string& path, ino_t there) {
   if (path.empty()) return;
+  former_names_.NoteChanged(path, there);
   const std::string name = SavedAs(path);
   if (!name.empty() && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, name);
   const std::lock_guard lock(mutex_);
@@ -498,12 +499,16 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     const KnownVersions replaced = replaces ? files_.KnownToReplace(to) : KnownVersions(),
                         moved = files_.Known(from);
     int64_t changed = moved.changed;
+    ino_t number = 0;
     Move move(files_, from, to);
     int error = 0;
     const auto rename = [&] {
       error = move.Begin();
       if (error == 0 && is_there) {
-        const auto may_go = [&](const struct stat& there) { return MayGo(from, to, moved, there); };
+        const auto may_go = [&](const struct stat& there) {
+          number = there.st_ino;
+          return MayGo(from, to, moved, there);
+        };
         const auto rename_there = [&] { return remote_.Rename(from, to, replaced, may_go, &changed); };
         // What the remote has had, others have moved or deleted. The rest of it may be nowhere, and mustn't come from what it replaces.
         const bool has_been_there = !IsHidden(from) && !IsHidden(to) && files_.HasBeenThere(from);
@@ -528,7 +533,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     for (const std::string& path : {from, to}) remote_.GiveUp(path);  // the cache sends it anew
     news_.Move(from, to, replaces);
     pieces_.Move(from, to);
-    former_names_.Note(to, is_there ? from : "");
+    former_names_.Note(to, is_there ? from : "", number);
     ++renamed_;
     const std::lock_guard lock(mutex_);
     changing_.clear();  // they are looked at once more

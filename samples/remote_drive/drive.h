@@ -68,7 +68,7 @@ class RemoteDrive {
   int RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here);
   int RemoveThere(const std::string& path);
   std::string SavedAs(const std::string& path);
-  void NoteSavedElsewhere(const std::string& path);
+  void NoteSavedElsewhere(const std::string& path, ino_t there);
   void KeepJustSaved(const std::string& path);
   void KeepUnknown(const std::string& path, int64_t handle, int64_t start);
   void NoteRead(const std::string& path);
@@ -128,8 +128,8 @@ class RemoteDrive {
                          writing_,
                          readers_,
                          [this](const std::string& path) { return SetAside(path, "changed here"); },
-                         [this](const std::string& saved) {
-                           NoteSavedElsewhere(saved);
+                         [this](const std::string& saved, ino_t there) {
+                           NoteSavedElsewhere(saved, there);
                            ahead_.Forget();
                            ForgetChanging();
                            LetSystemForget();

@@ -1,6 +1,8 @@
 // The names that the last renamed and deleted files had before. Any thread may call.
 #pragma once
 
+#include <sys/types.h>
+
 #include <algorithm>
 #include <deque>
 #include <mutex>
@@ -8,17 +10,23 @@
 
 class FormerNames {
  public:
-  // `from` is "" for a file that the remote doesn't have.
-  void Note(const std::string& path, const std::string& from) {
+  // `from` is "" for a file that the remote doesn't have, `there` the number that it has on the remote.
+  void Note(const std::string& path, const std::string& from, ino_t there = 0) {
     const std::lock_guard lock(mutex_);
     std::erase_if(names_, [&](const Renamed& renamed) { return renamed.path == path; });
-    if (!from.empty()) names_.push_back({path, from});
+    if (!from.empty()) names_.push_back({path, from, there});
     if (names_.size() > kMost) names_.pop_front();
   }
   void NoteDeleted(const std::string& path) {
     const std::lock_guard lock(mutex_);
-    names_.push_back({"", path});
+    names_.push_back({"", path, 0});
     if (names_.size() > kMost) names_.pop_front();
+  }
+  // Others have changed the remote's file: another one that they have put there never had the former name.
+  void NoteChanged(const std::string& path, ino_t there) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(names_,
+                  [&](const Renamed& renamed) { return renamed.path == path && renamed.there != there; });
   }
   // Whether the remote has just lost the name.
   bool Has(const std::string& name) const {
@@ -36,6 +44,7 @@ class FormerNames {
 
   struct Renamed {
     std::string path, from;
+    ino_t there;
   };
   mutable std::mutex mutex_;
   std::deque<Renamed> names_;
