@@ -59,6 +59,35 @@ TEST_CASE("a crash leaves each file that was closed, also one that nobody wrote 
   program.Close("b");
 }
 
+TEST_CASE("what is purged while somebody opens the file is read anew") {
+  for (const bool is_first : {false, true}) {  // since the cache was opened
+    CAPTURE(is_first);
+    Program program(kExactPieces);
+    program.Store("a", "older");
+    program.Open("a", 5);
+    CHECK(program.ReadAll("a") == "older");
+    program.Close("a");
+    if (is_first) program.Restart();
+    program.Store("a", "newer");
+    std::thread purger;
+    std::atomic<bool> is_purging{false};
+    program.on_log = [&](const std::string& line) {
+      if (line == "Purge 'a'") is_purging = true;
+      if (line != "Opening file a") return;
+      purger = std::thread([&] { CHECK(program.Do(TarnCache_Method_PurgeFile, {Address("a")}) == ""); });
+      while (!is_purging) std::this_thread::yield();
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));  // until it waits
+    };
+    program.SetLogLevel(4);
+    program.Open("a");
+    REQUIRE(purger.joinable());
+    purger.join();
+    program.SetLogLevel(0);
+    CHECK(program.ReadAll("a") == "newer");
+    program.Close("a");
+  }
+}
+
 TEST_CASE("the changes of a file that can't be opened for a while are not forgotten") {
   namespace fs = std::filesystem;
   Program program(kExactPieces, "StoreDataInFiles=true");

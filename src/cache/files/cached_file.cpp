@@ -81,6 +81,10 @@ void CachedFile::SetBlockSizes(int32_t read, int32_t write) {
 bool CachedFile::HasUnsavedChanges() {
   if (IsLocal()) return false;
   CacheLock lock(mutex_);
+  return FindUnsavedChanges();
+}
+
+bool CachedFile::FindUnsavedChanges() {
   if (is_loaded_) return writer_.HasChanges() || blocks_.ChangedBytes() > 0;
   if (state_ != State::kClosed && state_ != State::kDeleted) return had_changes_;
   if (!are_changes_known_) are_changes_known_ = blocks_.CountStored(Size(), properties_.zeros) == 0;

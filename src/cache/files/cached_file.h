@@ -182,6 +182,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   void SetState(State state);
   void StopWatching();
   bool MayHaveChanges() const;
+  bool FindUnsavedChanges();
 
   // While the file opens, closes or is deleted, and without locks:
   [[nodiscard]] int Load();

@@ -312,22 +312,28 @@ int CachedFile::End(FlushMode flush, PurgeMode purge) {
 // Dropping
 
 int CachedFile::Purge(IdCount since) {
-  if (IsLocal() || HasUnsavedChanges()) return 0;
-  if (OperationCount::Pass use = Use()) {
-    reader_.NotifyRange({0, Size()});  // others may have changed the file since the backend was asked
-    size_t dropped = 0;
-    return DropUnchanged(0, &dropped);
-  }
+  if (IsLocal()) return 0;
   bool is_loaded = false;
-  {
+  for (;;) {
+    if (OperationCount::Pass use = Use()) {
+      if (HasUnsavedChanges()) return 0;
+      reader_.NotifyRange({0, Size()});  // others may have changed the file since the backend was asked
+      size_t dropped = 0;
+      return DropUnchanged(0, &dropped);
+    }
     CacheLock lock(mutex_);
-    AwaitRest(lock);
+    lock.Wait(state_changed_, [this] { return state_ != State::kOpening; });  // until then nobody can know
+    if (FindUnsavedChanges()) return 0;  // the event that this is called in may be what a close waits for
     if (!IsMeant(since)) return kOtherId;
-    if (state_ != State::kClosed) return 0;
-    if (!is_loaded_ && MayHaveChanges()) return 0;  // somebody has just opened and changed it
+    if (state_ == State::kDeleted) return 0;
+    if (state_ != State::kClosed) {
+      AwaitRest(lock);
+      continue;
+    }
     is_loaded = is_loaded_;
     had_changes_ = false;
     state_ = State::kClosing;
+    break;
   }
   if (const int error = is_loaded ? 0 : WithoutThrowing([this] { return Load(); })) {
     CacheLock lock(mutex_);
