@@ -209,6 +209,22 @@ await shows remote/viewed\ * theirs
 is_clean() { ! exists "remote/.tarn-*"; }
 await is_clean
 
+# Who saves in turns with others, and keeps such a backup, replaces theirs, which nobody has changed.
+echo 1 >mnt/agenda
+await shows remote/agenda 1
+mv mnt/agenda mnt/agenda~
+echo "1 2" >mnt/agenda
+await shows remote/agenda "1 2"
+mv remote/agenda remote/agenda~
+echo "1 2 3" >remote/agenda
+await has_size mnt/agenda~ 4
+await shows mnt/agenda "1 2 3"
+sleep 1.5 # what has just come stays
+mv mnt/agenda mnt/agenda~
+echo "1 2 3 4" >mnt/agenda
+await shows remote/agenda "1 2 3 4"
+if exists "remote/agenda* *"; then exit 1; fi
+
 # A folder that a program here has open is deleted, and others have just put something in it, or do so only now.
 mkdir remote/offers remote/orders
 await test -e mnt/offers -a -e mnt/orders
