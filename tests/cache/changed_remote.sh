@@ -199,11 +199,11 @@ if exists "remote/agenda* *"; then exit 1; fi
 # The same with a viewer beside it, while a colleague saves the old one.
 echo old >mnt/viewed
 await shows remote/viewed old
-exec 5<mnt/viewed
-echo ours >mnt/new
+exec 5<mnt/viewed 6>mnt/new
+echo ours >&6
 mv mnt/new mnt/viewed
-echo theirs >remote/viewed
-exec 5<&-
+echo theirs >remote/viewed # ours is there only once it is closed
+exec 5<&- 6>&-
 await shows remote/viewed ours
 await shows remote/viewed\ * theirs
 is_clean() { ! exists "remote/.tarn-*"; }
