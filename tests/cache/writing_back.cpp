@@ -307,32 +307,59 @@ TEST_CASE("a file that grows while it is sent goes on in the same series") {
   program.Close("file");
 }
 
-TEST_CASE("an upload ends with its last piece, also when the file grows while that waits for its turn") {
+TEST_CASE("a file that grows while its piece waits for its turn ends at the backend where that ends") {
   constexpr int64_t kOneAtATime = 1, kBegin = 1;
-  Settings settings = WithCapabilities(0x1201);
-  settings.emplace_back(TarnCache_Property_SerializationMode, kOneAtATime);
-  Program program(settings);
-  for (const char* name : {"file", "other"}) program.Open(name, 0), program.Write(name, 0, "text");
-  std::atomic<bool> is_taken{false};
-  program.on_log = [&](const std::string& line) { is_taken = is_taken || line == "\tthe fragment removed"; };
-  std::vector<int64_t> sizes;
-  program.on_transfer = [&](bool, Event& event) -> int64_t {
-    if (std::string(event.Text(TarnCache_WriteData_FileId)) == "file") {
-      CHECK(event.Int(TarnCache_WriteData_BytesToWrite) == event.Int(TarnCache_WriteData_FileSize));
-      return sizes.push_back(event.Int(TarnCache_WriteData_FileSize)), 0;
-    }
-    is_taken = false;
-    CHECK(program.Do(TarnCache_Method_FlushFile, {Address("file"), kBegin, 0, 0}) == "");
-    while (!is_taken) std::this_thread::yield();
-    program.Resize("file", 8);
+  const struct {
+    int64_t writing;
+    bool has_grown_there;  // a piece must not cut off what others have added
+    std::vector<int64_t> sizes;
+  } cases[] = {{0x1201, false, {4, 8}}, {0x2808, false, {4, 8}}, {0x2808, true, {8}}};
+  for (const auto& c : cases) {
+    CAPTURE(c.writing);
+    CAPTURE(c.has_grown_there);
+    Settings settings = WithCapabilities(c.writing);
+    settings.emplace_back(TarnCache_Property_SerializationMode, kOneAtATime);
+    Program program(settings);
+    for (const char* name : {"file", "other"}) program.Open(name, 0), program.Write(name, 0, "text");
+    std::atomic<bool> is_taken{false};
+    program.on_log = [&](const std::string& line) {
+      is_taken = is_taken || line == "\tthe fragment removed";
+    };
+    std::vector<int64_t> sizes;
+    program.on_transfer = [&](bool, Event& event) -> int64_t {
+      if (std::string(event.Text(TarnCache_WriteData_FileId)) == "file")
+        return sizes.push_back(event.Int(TarnCache_WriteData_FileSize)), 0;
+      is_taken = false;
+      CHECK(program.Do(TarnCache_Method_FlushFile, {Address("file"), kBegin, 0, 0}) == "");
+      while (!is_taken) std::this_thread::yield();
+      program.Resize("file", 8, c.has_grown_there);
+      return 0;
+    };
+    program.SetLogLevel(4);
+    CHECK(program.Flush("other") == "");
+    CHECK(program.Flush("file") == "");
+    program.SetLogLevel(0);
+    CHECK(sizes == c.sizes);
+    for (const char* name : {"file", "other"}) program.Close(name);
+  }
+}
+
+TEST_CASE("a log that grows while its pieces are sent doesn't end in zeros at the backend") {
+  Program program(WithCapabilities(0x2808));
+  program.Store("file", "0123456789");
+  program.Open("file", 10);
+  program.Write("file", 0, "abc");
+  program.Write("file", 7, "xyz");
+  int calls = 0;
+  program.on_transfer = [&](bool, Event&) -> int64_t {
+    if (calls++ == 0) program.Write("file", 10, "more");
+    CHECK(program.Stored("file").find('\0') == std::string::npos);
     return 0;
   };
-  program.SetLogLevel(4);
-  CHECK(program.Flush("other") == "");
   CHECK(program.Flush("file") == "");
-  program.SetLogLevel(0);
-  CHECK(sizes == std::vector<int64_t>{4, 8});
-  for (const char* name : {"file", "other"}) program.Close(name);
+  CHECK(calls == 3);
+  CHECK(program.Stored("file") == "abc3456xyzmore");
+  program.Close("file");
 }
 
 TEST_CASE("a file that gets another id while it is sent arrives under that") {

@@ -131,13 +131,13 @@ int CachedFile::ReadFromBackend(int64_t position, std::span<uint8_t> buffer, int
 
 int CachedFile::WriteToBackend(int64_t position, std::span<const uint8_t> bytes, int32_t flags,
                                int32_t* transferred, int32_t* result_code, IdCount since,
-                               std::optional<int64_t> size) {
+                               const std::function<int64_t()>& size) {
   std::u16string id = Id();
   const FileRange range{position, position + static_cast<int64_t>(bytes.size())};
   cache_.activity.Record(CacheActivity::kWriting, id);
   const auto transfer = [&] {
     std::optional<BackendTransfer> made = MakeTransfer(&id, range, bytes.data(), flags, since);
-    if (made && size) made->file_size = *size;
+    if (made && size) made->file_size = size();
     return made;
   };
   const int error = cache_.backend.Write(transfer, backend_file_, transferred, result_code);

@@ -128,12 +128,13 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   std::atomic<int64_t> purge_postponed_until{0};   // seconds since 1970
 
   // The backend, asked for this file. No lock is held meanwhile. A call without a buffer only carries its flags. It is told the
-  // file's size as it is then, or `size`. kCancelled, and nobody is asked, when its turn comes and it has got another id.
+  // file's size as it is when its turn comes, or as `size` says then. kCancelled, and nobody is asked, when the file has got another
+  // id by then.
   [[nodiscard]] int ReadFromBackend(int64_t position, std::span<uint8_t> buffer, int32_t flags,
                                     int32_t* transferred, int32_t* result_code, IdCount since = kAnyId);
   [[nodiscard]] int WriteToBackend(int64_t position, std::span<const uint8_t> bytes, int32_t flags,
                                    int32_t* transferred, int32_t* result_code, IdCount since = kAnyId,
-                                   std::optional<int64_t> size = std::nullopt);
+                                   const std::function<int64_t()>& size = nullptr);
   // Who keeps others from writing until the backend has something takes his turn there first: a handler that writes has it
   // already, and they would wait for each other.
   [[nodiscard]] int HoldTurnToWrite(std::unique_lock<BackendMutex>* turn);

@@ -19,8 +19,12 @@ FileRange FlushPass::NextFragment(FileRange rest) const {
 
 int FlushPass::FlushFragments() {
   Series series{TransferFlag::kFirstPiece, TransferFlag::kLastPiece};
-  int64_t size = file_.Size();
-  FileRange rest{0, size};  // what changes before or behind it meanwhile is for the next pass
+  FileRange rest;  // what changes before or behind it meanwhile is for the next pass
+  {
+    CacheLock lock(writer_.mutex_);
+    rest.end = writer_.size_there_ = file_.Size();
+  }
+  int64_t size = rest.end;
   while (IsAsBegun()) {
     FileRange piece, missing;
     int32_t flags = 0;
@@ -31,8 +35,8 @@ int FlushPass::FlushFragments() {
       if (piece.IsEmpty()) return 0;
       if (int error = Take(piece, &missing)) return error;
       if (missing.IsEmpty()) {
-        if (file_.Size() != size) series.reaches_end = false;
-        size = file_.Size();
+        if (writer_.size_there_ != size) series.reaches_end = false;
+        size = writer_.size_there_;
         flags = FlagsOf(piece, writer_.queue_.LastIn({piece.end, rest.end}), &series);
       }
     }

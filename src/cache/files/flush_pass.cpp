@@ -60,6 +60,7 @@ int FlushPass::Take(FileRange piece, FileRange* missing) {
     return 0;
   }
   transfer_ = writer_.BeginTransfer(piece, file_.Size());
+  writer_.size_there_ = std::max(writer_.size_there_, piece.end);
   taken_ = piece;
   writer_.queue_.Remove(piece);
   CacheLog(LogLevel::kDetails, "\tthe fragment removed");
@@ -79,9 +80,8 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
   if (Can(Capability::kWholeBlocks)) bytes_.resize(static_cast<size_t>(block_size_));  // the rest is zeros
 
   last_flags_ = flags;
-  // An upload ends where the file ended when its last piece was taken. What that has grown since is for the next one.
-  const bool has_own_size = arrives_whole_ && !writer_.WritesThrough();
-  const auto size = has_own_size ? std::optional(transfer_->file_size) : std::nullopt;
+  std::function<int64_t()> size;
+  if (!writer_.WritesThrough()) size = [this] { return SizeToTell(); };
   int32_t written = 0, result_code = 0;
   int error = file_.WriteToBackend(piece.start, bytes_, flags, &written, &result_code, id_changes_, size);
   if (error == 0) {
@@ -102,6 +102,12 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
   if (error == 0 && is_short) error = MapBackendResult(BackendResult::kShortTransfer);
   if (error == 0) error = unsettled;
   return error == 0 && token_.IsCancelled() ? int{CacheError::kCancelled} : error;
+}
+
+// What the file has grown here since is for the next piece or pass: without its bytes it would be zeros there until then.
+int64_t FlushPass::SizeToTell() const {
+  CacheLock lock(writer_.mutex_);
+  return arrives_whole_ ? transfer_->file_size : writer_.size_there_;
 }
 
 int FlushPass::Settle(FileRange piece, int64_t sent) {
@@ -176,7 +182,7 @@ void FlushPass::Series::GoOn() {
 }
 
 int32_t FlushPass::FlagsOf(FileRange piece, FileRange rest, Series* series) const {
-  const int64_t size = file_.Size();
+  const int64_t size = writer_.size_there_;
   const bool is_last = piece.end == size || rest.IsEmpty();
   if (!series->reaches_end) {
     const bool has_long_pieces = Can(Capability::kAnyLength | Capability::kWholeBlocks);

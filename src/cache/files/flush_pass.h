@@ -53,6 +53,7 @@ class FlushPass {
   int32_t FlagsOf(FileRange piece, FileRange rest, Series* series) const;
   // Without the lock. The piece that was taken, or what is left of it, is queued again after a failure.
   [[nodiscard]] int Send(FileRange piece, int32_t flags, int64_t* sent);
+  int64_t SizeToTell() const;
   [[nodiscard]] int Settle(FileRange piece, int64_t sent);
   [[nodiscard]] int SendEnd();
   [[nodiscard]] int TellSize();

@@ -217,6 +217,7 @@ int FileWriter::Grow(int64_t size, bool keeps_tail, IdCount since) {
     if (keeps_tail) {
       file_.reader().NotifyRenewed(added);
       file_.SetSize(size);
+      size_there_ = size;
       return 0;
     }
     if (!WritesThrough()) return GrowLocally(added);
@@ -256,6 +257,7 @@ int FileWriter::Cut(int64_t size, IdCount since) {
     CacheLock lock(mutex_);
     file_.SetSize(size);
     smallest_size_ = std::min(smallest_size_, size);
+    size_there_ = std::min(size_there_, size);
     file_.reader().NotifyRange({size, old_size});
     queue_.Remove({size, old_size});
     return file_.blocks().CutAt(size);

@@ -117,6 +117,7 @@ class FileWriter {
   uint64_t asked_sizes_ = 0, begun_sizes_ = 0;
   bool is_held_back_ = false;  // no pass begins
   int64_t smallest_size_ = 0;  // that the file had since a pass last chose what to send
+  int64_t size_there_ = 0;     // that the backend's file has, once what the pass has taken is there
   FileRanges queue_;
   bool misses_changes_ = false;  // there was no memory to queue some
   bool lacks_end_ = false;       // of a file that arrives whole: what was sent isn't queued, and may be lost
