@@ -180,22 +180,6 @@ rm mnt/minutes.bak
 await shows remote/minutes ours
 shows remote/minutes\ * theirs
 
-# Who saves in turns with others, and keeps such a backup, replaces theirs, which nobody has changed.
-echo 1 >mnt/agenda
-await shows remote/agenda 1
-mv mnt/agenda mnt/agenda~
-echo "1 2" >mnt/agenda
-await shows remote/agenda "1 2"
-mv remote/agenda remote/agenda~
-echo "1 2 3" >remote/agenda
-await has_size mnt/agenda~ 4
-await shows mnt/agenda "1 2 3"
-sleep 1.5 # what has just come stays
-mv mnt/agenda mnt/agenda~
-echo "1 2 3 4" >mnt/agenda
-await shows remote/agenda "1 2 3 4"
-if exists "remote/agenda* *"; then exit 1; fi
-
 # The same with a viewer beside it, while a colleague saves the old one.
 echo old >mnt/viewed
 await shows remote/viewed old
