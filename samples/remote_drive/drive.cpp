@@ -381,6 +381,41 @@ void RemoteDrive::NoteSavedElsewhere(const std::string& path, ino_t there) {
   saved_elsewhere_[path] = Now();
 }
 
+// A program that keeps one backup has renamed the old document to that, and with it what others had saved just before. The next save,
+// by whoever, replaces it: so theirs gets a name of its own, too.
+void RemoteDrive::KeepBackups() {
+  std::set<std::string> backups;
+  {
+    const std::lock_guard lock(mutex_);
+    backups.swap(backups_);
+  }
+  for (const std::string& path : backups) {
+    const int error = KeepBackup(path);
+    const std::lock_guard lock(mutex_);
+    if (error == EAGAIN || error == EBUSY || error == ENETDOWN) backups_.insert(path);
+  }
+}
+
+int RemoteDrive::KeepBackup(const std::string& path) {
+  if (IsHidden(path) || files_.TakenAlong(path).empty()) return 0;
+  if (SavedAs(path).empty() || files_.HasChanges(path)) return EAGAIN;  // it may be none yet
+  if (int error = comparison_.Look(path)) return error;
+  const NameGate::Pass writing(writing_, NameGate::kChange, {path});
+  {
+    const NameGate::Pass pass(gate_, NameGate::kChange, {path});
+    if (files_.TakenAlong(path).empty() || SavedAs(path).empty()) return EAGAIN;
+    if (int error = remote_.LinkBeside(path, files_.Known(path), former_names_.Find(path))) return error;
+    files_.NoteTakenAlong(path, "");
+    files_.NoteChangeTime(path, 0);
+    const std::lock_guard lock(mutex_);
+    saved_elsewhere_.erase(path);
+  }
+  // Some programs write the next backup into this one: so it becomes a file of its own again, unless that takes long.
+  struct stat status;
+  if (files_.Look(path, &status) == 0 && status.st_size < LocalFiles::kLarge) (void)files_.SendAnew(path);
+  return 0;
+}
+
 // For who deletes, renames or replaces the file. What has come while that was on its way, perhaps behind others, no program can know.
 void RemoteDrive::KeepJustSaved(const std::string& path) {
   constexpr std::chrono::seconds kJustNow{1};
@@ -536,6 +571,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     former_names_.Note(to, is_there ? from : "", number);
     ++renamed_;
     const std::lock_guard lock(mutex_);
+    backups_.insert(to);
     changing_.clear();  // they are looked at once more
   }
   files_.DeleteDiscarded();

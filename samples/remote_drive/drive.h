@@ -70,6 +70,8 @@ class RemoteDrive {
   std::string SavedAs(const std::string& path);
   void NoteSavedElsewhere(const std::string& path, ino_t there);
   void KeepJustSaved(const std::string& path);
+  void KeepBackups();
+  int KeepBackup(const std::string& path);
   void KeepUnknown(const std::string& path, int64_t handle, int64_t start);
   void NoteRead(const std::string& path);
   int GiveBack(const std::string& path, const std::string& former);
@@ -120,6 +122,7 @@ class RemoteDrive {
   std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
   std::set<std::string> left_;                   // hidden names that nobody else will end
   std::map<std::string, std::chrono::nanoseconds> saved_elsewhere_;  // just now, and not read here since
+  std::set<std::string> backups_;                                    // perhaps: they were renamed here
 
   Comparison comparison_{remote_,
                          files_,

@@ -104,6 +104,7 @@ void RemoteDrive::KeepInTouch() {
   }
   if (is_there) LookAtOutdated();
   if (is_there) EndHidden();
+  if (is_there) KeepBackups();
   (void)files_.EndLate("");
   files_.KeepReserve();
   const std::vector<std::string> paths = news_.Paths();

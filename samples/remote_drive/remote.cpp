@@ -236,6 +236,14 @@ int Remote::Link(const std::string& path, const std::string& other) const {
   return ErrorOf(files_.Link(path, other));
 }
 
+int Remote::LinkBeside(const std::string& path, const KnownVersions& known, const std::string& other) const {
+  struct stat status;
+  if (int error = GetStatus(path, &status)) return error;
+  if (!IsKnown(status, known)) return EBUSY;
+  return TakeNameBeside(other, "changed elsewhere " + TimeInName(status.st_mtim),
+                        [&](const std::string& name) { return ErrorOf(files_.Link(path, name)); });
+}
+
 bool Remote::IsKept(const std::string& path) const {
   if (!Answers()) return false;
   const Place place = files_.Find(path);

@@ -170,15 +170,26 @@ echo old >mnt/minutes
 await shows remote/minutes old
 echo theirs >remote/minutes
 mv mnt/minutes mnt/minutes~
-echo ours >mnt/minutes
 has_size() { test "$(stat -c %s "$1")" = "$2"; }
 await has_size mnt/minutes~ 7
 stop -TERM
 start
+echo ours >mnt/minutes
 mv mnt/minutes~ mnt/minutes.bak
 rm mnt/minutes.bak
 await shows remote/minutes ours
 shows remote/minutes\ * theirs
+
+# Nor is it lost with the next save, if that one stays as a backup.
+echo old >mnt/notes
+await shows remote/notes old
+echo theirs >remote/notes
+mv mnt/notes mnt/notes~
+echo ours >mnt/notes
+await exists "remote/notes *"
+rm mnt/notes~
+await shows remote/notes ours
+shows remote/notes\ * theirs
 
 # The same with a viewer beside it, while a colleague saves the old one.
 echo old >mnt/viewed
