@@ -236,6 +236,13 @@ TEST_CASE("a backend whose downloads go on in the version that they began with d
          program.Store("file", old_version + new_version);
          program.Resize("file", 2 * kSize, true);
        }},
+      {"it has grown, and was written to at its old end and behind its new one",
+       [&](Program& program) {
+         program.Store("file", old_version + new_version);
+         program.Resize("file", 2 * kSize, true);
+         program.Write("file", 2 * kSize + kBlock, "end");
+         program.Write("file", kSize, std::string(kBlock, 'c'));
+       }},
       {"what was written to it is at the backend, and not here any more",
        [&](Program& program) {
          program.Write("file", kSize / 2, new_version.substr(kSize / 2));
@@ -247,7 +254,7 @@ TEST_CASE("a backend whose downloads go on in the version that they began with d
        }},
   };
   for (const auto& c : cases) {
-    CAPTURE(c.what);
+    CAPTURE(std::string(c.what));
     Program program({{TarnCache_Property_ReadingCapabilities, 0x201},
                      {TarnCache_Property_ReadBlockSize, kBlock},
                      {TarnCache_Property_WritingCapabilities, 0x2808},
@@ -255,14 +262,17 @@ TEST_CASE("a backend whose downloads go on in the version that they began with d
     program.Store("file", old_version);
     program.Open("file", kSize);
     std::string download;
-    bool is_changed = false;
+    std::atomic<bool> is_changed{false};
     program.on_transfer = [&](bool reads, Event& event) -> int64_t {
       const auto position = static_cast<size_t>(event.Int64(TarnCache_ReadData_Position));
       const auto count = static_cast<size_t>(event.Int(TarnCache_ReadData_BytesToRead));
       if (!reads || count == 0) return 0;
       if ((event.Int(TarnCache_ReadData_Flags) & (TarnCache_Flag_First | TarnCache_Flag_Restarted)) != 0)
         download = program.Stored("file");
-      if (position == kBlock && !std::exchange(is_changed, true)) c.change(program);
+      if (position == kBlock && !is_changed) {
+        c.change(program);
+        is_changed = true;
+      }
       const size_t read = position > download.size()
                               ? 0
                               : download.copy(event.Buffer(TarnCache_ReadData_Buffer), count, position);
@@ -271,7 +281,10 @@ TEST_CASE("a backend whose downloads go on in the version that they began with d
     };
     std::string text(kSize, '?');
     (void)program.cache().ReadFile("file", 0, text.data(), kSize);  // may end when the file does
-    CHECK((program.ReadAll("file") == program.Stored("file")));
+    while (!is_changed) std::this_thread::yield();
+    text = program.ReadAll("file");
+    CHECK(program.Flush("file") == "");
+    CHECK((text == program.Stored("file")));
     program.Close("file");
   }
 }

@@ -72,9 +72,21 @@ void ReadSeries::NoteRenewed(FileRange range) {
 
 bool ReadSeries::IsOutdated(FileRange range, const Source& source) const {
   if (is_all_renewed_ || source.id_changes != id_changes_) return true;
-  return !renewed_.FirstIn(range).IsEmpty() &&
-         std::ranges::any_of(source.blocks.MissingRuns(range),
-                             [this](FileRange gap) { return !renewed_.FirstIn(gap).IsEmpty(); });
+  return !FirstOutdated(range, source.blocks).IsEmpty();
+}
+
+FileRange ReadSeries::FirstOutdated(FileRange range, const FileBlocks& blocks) const {
+  if (is_all_renewed_) return blocks.NextMissing(range);
+  if (renewed_.FirstIn(range).IsEmpty()) return {};
+  for (const FileRange& gap : blocks.MissingRuns(range))
+    if (const FileRange renewed = renewed_.FirstIn(gap); !renewed.IsEmpty()) return renewed;
+  return {};
+}
+
+int64_t ReadSeries::EndOfZeros(FileRange rest, const FileBlocks& blocks) const {
+  const FileRange outdated = FirstOutdated(rest, blocks);
+  if (outdated.IsEmpty()) return rest.end;
+  return std::max(rest.start, outdated.start - outdated.start % block_size_);  // a piece begins there
 }
 
 void ReadSeries::Restart() {

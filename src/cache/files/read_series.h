@@ -55,6 +55,8 @@ class ReadSeries {
   // The backend has other bytes there by now. It may go on in the version of the file that it began with, so whoever needs them has
   // it begin anew; also when the file has got another id, which was another one's then.
   void NoteRenewed(FileRange range);
+  // How far zeros follow where the file ends for the backend: not over what is missing, and was renewed since.
+  int64_t EndOfZeros(FileRange rest, const FileBlocks& blocks) const;
 
   bool IsUnfinished() const;
   ReadPiece Notice(int32_t flag);
@@ -63,6 +65,7 @@ class ReadSeries {
   bool Can(int32_t capability) const { return (capabilities_ & capability) != 0; }
   std::optional<FileRange> Pick(const Source& source);
   bool IsOutdated(FileRange range, const Source& source) const;
+  FileRange FirstOutdated(FileRange range, const FileBlocks& blocks) const;
   std::optional<FileRange> PickFromStart(const Source& source);
   std::optional<FileRange> PickAround(const Source& source);
   std::optional<FileRange> PickRequested(const Source& source);

@@ -299,7 +299,7 @@ int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {
   FileRange rest{end, 0};
   {
     CacheLock lock(mutex_);
-    rest.end = std::min(piece.size, file_.Size());
+    rest.end = series_.EndOfZeros({end, std::min(piece.size, file_.Size())}, file_.blocks());
     piece.missing = file_.blocks().MissingRuns(rest);
   }
   return StoreMissing(piece, std::max(rest.end, end), [&](FileRange slice) {
