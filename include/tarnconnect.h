@@ -1784,7 +1784,9 @@ enum {
   TarnCache_Method_FlushFile = 15,
   // text FileId, int64* Position, int Size, bool Flush; the range counts as changed
   TarnCache_Method_TouchFile = 31,
-  TarnCache_Method_PurgeFile = 21,  // text FileId; drops data and tags, unless the backend lacks some of it
+  // text FileId; drops data and tags, unless the backend lacks some of it. So where others write to the file, hold them, and call
+  // FlushFile with Mode 0 first.
+  TarnCache_Method_PurgeFile = 21,
   // text FileId; from the cache alone, with its changes. 0x4800000F while it is open
   TarnCache_Method_DeleteFile = 13,
   TarnCache_Method_ResetErrors = 36,  // text FileId, or "" for the backend's permanent failure
