@@ -1624,7 +1624,8 @@ enum {
  *      int64_t position = *(int64_t*)v[TarnCache_ReadData_Position];
  *      if (event == TarnCache_Event_ReadData) done = pread(file, bytes, size, position);
  *      if (event == TarnCache_Event_WriteData) done = pwrite(file, bytes, size, position);
- *      if (event == TarnCache_Event_WriteData && ftruncate(file, v[TarnCache_WriteData_FileSize])) done = 0;
+ *      if (event == TarnCache_Event_WriteData && lseek(file, 0, SEEK_END) > v[TarnCache_WriteData_FileSize])
+ *        if (ftruncate(file, v[TarnCache_WriteData_FileSize])) done = 0;
  *      close(file);
  *      v[TarnCache_ReadData_BytesRead] = done < 0 ? 0 : done;
  *      if (done <= 0) v[TarnCache_ReadData_ResultCode] = TarnCache_Result_Failed;

@@ -138,7 +138,7 @@ bool Comparison::CompareFolders(const std::vector<std::string>& folders, std::ve
     if (error == EACCES && is_read_only) AddFolders(folders[i], below);  // closed, too
     if (error != 0 && error != ENOENT)                                   // a new folder isn't there yet
       Report(folders[i], error);
-    else if (CompareFolder(folders[i], entries, below) != 0)
+    else if (CompareFolder(folders[i], error == 0 ? &entries : nullptr, below) != 0)
       return false;
   }
   return true;
@@ -151,16 +151,20 @@ void Comparison::AddFolders(const std::string& folder, std::vector<std::string>*
     if (S_ISDIR(entry.status.st_mode)) below->push_back(folder + entry.name + "/");
 }
 
-int Comparison::CompareFolder(const std::string& folder, const std::vector<FolderEntry>& there,
+int Comparison::CompareFolder(const std::string& folder, const std::vector<FolderEntry>* there,
                               std::vector<std::string>* below) {
   std::vector<FolderEntry> here;
   if (int error = ListFolder(files_.names(), folder, &here)) {
     if (error != ENOENT && error != ENOTDIR) Report(folder, error);
     return 0;
   }
+  // What is in it goes first. Nobody may take it for empty meanwhile.
+  const bool is_gone = there == nullptr && IsOthers(folder, here);
+  if (is_gone) files_.NoteUnseen(folder, true);
   std::map<std::string, std::pair<Status, Status>> all;
   for (const FolderEntry& entry : here) all[entry.name].first = &entry.status;
-  for (const FolderEntry& entry : there) all[entry.name].second = &entry.status;
+  if (there != nullptr)
+    for (const FolderEntry& entry : *there) all[entry.name].second = &entry.status;
   bool is_whole = true;
   for (const auto& [name, both] : all) {
     const std::string path = folder + name;
@@ -171,12 +175,23 @@ int Comparison::CompareFolder(const std::string& folder, const std::vector<Folde
     const Status status = both.second != nullptr ? both.second : both.first;
     if (S_ISDIR(status->st_mode)) below->push_back(path + "/");
   }
-  if (is_whole && files_.IsUnseen(folder)) files_.NoteUnseen(folder, false);
+  if (is_whole && !is_gone && files_.IsUnseen(folder)) files_.NoteUnseen(folder, false);
   if (is_whole) {
     const std::lock_guard lock(mutex_);
     compared_.insert(folder);
   }
   return 0;
+}
+
+// Whether nothing in it, nor itself, is only here: the remote has had all.
+bool Comparison::IsOthers(const std::string& folder, const std::vector<FolderEntry>& here) {
+  const std::string path = folder.substr(0, folder.size() - 1);
+  struct stat status;
+  if (path.empty() || news_.Has(path) || news_.IsOwn(path) || files_.Look(path, &status) != 0) return false;
+  return !MayBeUntold(path, status) && std::ranges::none_of(here, [&](const FolderEntry& entry) {
+    const std::string inside = folder + entry.name;
+    return news_.Has(inside) || (S_ISREG(entry.status.st_mode) && files_.HasChanges(inside));
+  });
 }
 
 bool Comparison::HasCompared(const std::string& path) {
@@ -244,9 +259,10 @@ int Comparison::See(const std::string& folder) {
   if (!files_.IsUnseen(folder)) return 0;
   const NameGate::Pass pass(seeing_, NameGate::kChange, {folder});
   if (!files_.IsUnseen(folder)) return 0;
-  std::vector<FolderEntry> there;
-  if (int error = remote_.List(folder, &there)) return error;
-  int error = 0;
+  std::vector<FolderEntry> there, here;
+  int error = remote_.List(folder, &there);
+  if (error == ENETDOWN && ListFolder(files_.names(), folder, &here) == 0 && !here.empty()) return 0;
+  if (error != 0) return error;
   for (const FolderEntry& entry : there) {
     const std::string path = folder + entry.name;
     const bool is_new = entry.status.st_mode != 0 && files_.Lacks(path);
@@ -261,7 +277,11 @@ int Comparison::Look(const std::string& path) {
   return Undisturbed(path, [&](bool is_in_use) {
     struct stat there;
     const int error = remote_.GetStatus(path, &there);
-    return error == 0 || error == ENOENT ? Settle(path, error == 0 ? &there : nullptr, is_in_use) : error;
+    if (error != 0 && error != ENOENT) return error;
+    const int settled = Settle(path, error == 0 ? &there : nullptr, is_in_use);
+    if (error == ENOENT && settled == kGoes)
+      files_.NoteUnseen(FolderOf(path), true);  // perhaps all of it has
+    return settled;
   });
 }
 

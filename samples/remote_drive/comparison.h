@@ -45,7 +45,8 @@ class Comparison {
   void GoOn();
   void Stop() { thread_ = {}; }
 
-  // For who looks into a folder ("/letters/") that has just come from the remote: waits for what is in it. Not for who has passed a gate.
+  // For who looks into a folder ("/letters/") that has just come from the remote: waits for what is in it. ENOENT if it has just gone
+  // there. Not for who has passed a gate.
   int See(const std::string& folder);
   // Looks at one file at once. The same.
   int Look(const std::string& path);
@@ -70,8 +71,10 @@ class Comparison {
   bool CompareFolders(const std::vector<std::string>& folders, std::vector<std::string>* below,
                       const std::stop_token& end);
   void AddFolders(const std::string& folder, std::vector<std::string>* below) const;  // those here
-  int CompareFolder(const std::string& folder, const std::vector<FolderEntry>& there,
+  // `there` is null when the remote has no such folder.
+  int CompareFolder(const std::string& folder, const std::vector<FolderEntry>* there,
                     std::vector<std::string>* below);
+  bool IsOthers(const std::string& folder, const std::vector<FolderEntry>& here);
   // Each returns 0 or an errno.
   int Compare(const std::string& path, Status here, Status there);
   void TakeMapped(const std::string& path);

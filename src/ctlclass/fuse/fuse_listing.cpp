@@ -17,6 +17,7 @@ using platform::SystemError;
 namespace {
 
 constexpr int kNoContext = 1, kOutOfMemory = -12, kInvalidArgument = 22;
+constexpr int kMissing = -2, kStale = -116;
 
 std::mutex mutex;  // guards all below, and what is in the listings
 int64_t last_number = 0;
@@ -69,7 +70,8 @@ int FuseFillDirEntry(int64_t number, const char16_t* name, const FuseStat& stat)
 
 int FuseListing::Read() {
   if (mask_.find_first_of(u"*?") == mask_.npos) return ReadSingle();
-  return SystemErrorFromFuse(ReadEntries(&found_));
+  const int error = ReadEntries(&found_);
+  return SystemErrorFromFuse(error == kMissing ? kStale : error);  // programs would take it for an empty one
 }
 
 int FuseListing::ReadSingle() {

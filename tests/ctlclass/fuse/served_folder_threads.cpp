@@ -396,6 +396,21 @@ TEST_CASE("another file under an open one's name is another file, also when the 
   CHECK(Contents(volume.beside).size() == 1);
 }
 
+TEST_CASE("a folder that others rename just before it is listed doesn't pass for an empty one") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  fs::create_directory(volume.beside / "old");
+  std::ofstream(volume.beside / "old/file") << "text";
+  volume.SetOthers([&](int32_t id, ::Event&) {
+    std::error_code ignored;  // it is asked more than once
+    if (id == FUSE_Event_ReadDir) fs::rename(volume.beside / "old", volume.beside / "new", ignored);
+  });
+  std::error_code error;
+  fs::directory_iterator list(volume.at / "old", error);
+  CHECK(error.value() == ESTALE);
+  volume.SetOthers(nullptr);
+}
+
 TEST_CASE("an append goes to the end that a file has when others make it longer beside the volume") {
   BesideFolder volume;
   if (!volume.IsMounted()) return;
