@@ -22,6 +22,7 @@ namespace {
 // With many folders the remote shouldn't do nothing else.
 constexpr std::chrono::seconds kShortestPause{5};
 constexpr int kPauseForRound = 20;
+constexpr std::chrono::seconds kBeforeItIsGone{1};
 
 constexpr int kGoes = -1;  // of Settle: the remote has none, or another kind
 
@@ -63,18 +64,21 @@ void Comparison::GoOn() {
 void Comparison::Run(const std::stop_token& end) {
   std::mutex mutex;
   std::condition_variable_any ended;
+  const auto wait = [&](std::chrono::seconds pause) {
+    std::unique_lock lock(mutex);
+    ended.wait_for(lock, end, pause, [] { return false; });
+    return !end.stop_requested();
+  };
   std::chrono::nanoseconds next{0};  // when all is due
-  for (;;) {
-    {
-      std::unique_lock lock(mutex);
-      ended.wait_for(lock, end, kShortestPause, [] { return false; });
-    }
-    if (end.stop_requested()) return;
+  while (wait(kShortestPause)) {
     const bool is_due = Now() >= next;
     bool is_there = false;
     (void)TryNow([&] { is_there = is_due ? CompareAll(end) : CompareUsed(end); });
     if (!is_there || is_due) next = Now();
     if (is_there && is_due) next += pause_;
+    if (missing_.empty()) continue;
+    if (!wait(kBeforeItIsGone)) return;
+    (void)TryNow([&] { CompareMissing(end); });
   }
 }
 
@@ -118,6 +122,14 @@ bool Comparison::CompareUsed(const std::stop_token& end) {
   for (UsedFolder& used : used_)
     used.is_compared = is_there && (used.is_compared || std::ranges::count(folders, used.path) > 0);
   return is_there;
+}
+
+void Comparison::CompareMissing(const std::stop_token& end) {
+  std::set<std::string> folders;
+  for (const std::string& path : missing_) folders.insert(FolderOf(path));
+  std::vector<std::string> below;
+  (void)CompareFolders({folders.begin(), folders.end()}, &below, end);
+  missing_.clear();
 }
 
 bool Comparison::CompareFolders(const std::vector<std::string>& folders, std::vector<std::string>* below,
@@ -168,7 +180,9 @@ int Comparison::CompareFolder(const std::string& folder, const std::vector<Folde
   bool is_whole = true;
   for (const auto& [name, both] : all) {
     const std::string path = folder + name;
-    const int error = Compare(path, both.first, both.second);
+    const int error = there != nullptr && IsJustMissing(path, both.first, both.second)
+                          ? EAGAIN
+                          : Compare(path, both.first, both.second);
     if (error == ENETDOWN) return error;
     if (error != 0 && error != EAGAIN) Report(path, error);
     is_whole = is_whole && error == 0;
@@ -181,6 +195,14 @@ int Comparison::CompareFolder(const std::string& folder, const std::vector<Folde
     compared_.insert(folder);
   }
   return 0;
+}
+
+// Programs that unpack a newer version delete a document and make it anew. So one that the remote lacks is looked for twice.
+bool Comparison::IsJustMissing(const std::string& path, Status here, Status there) {
+  const bool was_missing = missing_.erase(path) > 0;
+  const bool is_missing = there == nullptr && S_ISREG(here->st_mode) && is_mounted_ && !news_.Has(path) &&
+                          !files_.HasChanges(path);
+  return is_missing && !was_missing && missing_.insert(path).second;
 }
 
 // Whether nothing in it, nor itself, is only here: the remote has had all.

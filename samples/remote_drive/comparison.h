@@ -67,6 +67,7 @@ class Comparison {
   // These end early when the remote is out of reach, and return false. What else fails is tried the next time.
   bool CompareAll(const std::stop_token& end);
   bool CompareUsed(const std::stop_token& end);
+  void CompareMissing(const std::stop_token& end);
   // Folders end in "/" here.
   bool CompareFolders(const std::vector<std::string>& folders, std::vector<std::string>* below,
                       const std::stop_token& end);
@@ -74,6 +75,7 @@ class Comparison {
   // `there` is null when the remote has no such folder.
   int CompareFolder(const std::string& folder, const std::vector<FolderEntry>* there,
                     std::vector<std::string>* below);
+  bool IsJustMissing(const std::string& path, Status here, Status there);
   bool IsOthers(const std::string& folder, const std::vector<FolderEntry>& here);
   // Each returns 0 or an errno.
   int Compare(const std::string& path, Status here, Status there);
@@ -104,6 +106,7 @@ class Comparison {
   NameGate seeing_;
   bool is_mounted_ = false;
   std::set<std::string, std::greater<>> above_missing_;  // folders that have one which the remote lacks
+  std::set<std::string> missing_;                        // files that the remote lacked, since the last look
   std::chrono::steady_clock::time_point taken_;          // when TakeMapped did it last
   std::chrono::nanoseconds took_ = std::chrono::hours(1),
                            pause_{0};  // the last round, and until the next one

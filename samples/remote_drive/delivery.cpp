@@ -79,7 +79,10 @@ void Delivery::TellNews(const std::string& path) {
   {
     // A file's size must not arrive beside its bytes.
     const NameGate::Pass pass(gate_, is_folder ? NameGate::kTransfer : NameGate::kChange, {path});
-    if (files_.IsOpen(path) || files_.HasChanges(path)) return;  // the bytes will bring it along
+    if (files_.IsOpen(path) || files_.HasChanges(path)) {  // the bytes will bring along the rest
+      if (news_.Has(path)) (void)TellPermissions(path);    // what is private can't wait
+      return;
+    }
     News::Item news = news_.Take(path);
     if (news.empty()) return;                                                   // they have
     if (!TryNow([&] { error = Tell(path, news.mapped()); })) error = ENETDOWN;  // the next time

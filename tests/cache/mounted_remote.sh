@@ -1,7 +1,8 @@
 # For the tests of the drive on a remote, which run with the program as their argument: . mounted_remote.sh
 #
 # They work in a folder of their own, with `remote` and `mnt` in it.
-set -euo pipefail
+set -Eeuo pipefail
+trap 'echo "failed: $BASH_COMMAND" >&2' ERR
 [ -r /dev/fuse ] && [ -w /dev/fuse ] || { echo "no mount here"; exit 0; }
 program=$1
 work=$(mktemp -d) drive=
