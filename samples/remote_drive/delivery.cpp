@@ -79,8 +79,9 @@ void Delivery::TellNews(const std::string& path) {
   {
     // A file's size must not arrive beside its bytes.
     const NameGate::Pass pass(gate_, is_folder ? NameGate::kTransfer : NameGate::kChange, {path});
-    if (files_.IsOpen(path) || files_.HasChanges(path)) {  // the bytes will bring along the rest
-      if (news_.Has(path)) (void)TellPermissions(path);    // what is private can't wait
+    const bool is_open = files_.IsOpen(path) && !HasSentAll(path);
+    if (is_open || files_.HasChanges(path)) {            // the bytes will bring along the rest
+      if (news_.Has(path)) (void)TellPermissions(path);  // what is private can't wait
       return;
     }
     News::Item news = news_.Take(path);
@@ -92,7 +93,14 @@ void Delivery::TellNews(const std::string& path) {
   }
   if (error != kOnlyWhole) return;
   const NameGate::Pass pass(writing_, NameGate::kChange, {path});
-  if (files_.SendAnew(path) != 0) news_.Note(path);
+  if (files_.IsOpen(path) || files_.SendAnew(path) != 0) news_.Note(path);
+}
+
+// Whether nothing but its permissions and times may have changed, although a program has it open.
+bool Delivery::HasSentAll(const std::string& path) {
+  struct stat status;
+  return !news_.IsNew(path) && files_.Look(path, &status) == 0 && status.st_size > 0 &&
+         status.st_size == files_.Known(path).sent.size;
 }
 
 int Delivery::TellPermissions(const std::string& path) {

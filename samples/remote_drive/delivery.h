@@ -27,6 +27,7 @@ class Delivery {
   int Change(const std::string& path, const std::function<int()>& change);
   int End(const std::string& path);  // all of it was sent: it takes its name there
   void TellNews(const std::string& path);
+  bool HasSentAll(const std::string& path);
   int TellPermissions(
       const std::string& path);  // those that were set here, to whichever file is there; EACCES for none
 

@@ -12,6 +12,7 @@ await() { # COMMAND…
   return 1
 }
 shows() { test "$(cat "$1")" = "$2"; } # FILE TEXT
+has() { test "$(stat -c %a "$1")" = "$2"; } # FILE PERMISSIONS
 exists() { compgen -G "$1" >/dev/null; } # PATTERN
 change() { printf changed | dd of="$1" bs=1 seek=5000000 conv=notrunc status=none; }
 
@@ -220,6 +221,29 @@ echo "1 2 3 4" >mnt/agenda
 await shows remote/agenda "1 2 3 4"
 if exists "remote/agenda* *"; then exit 1; fi
 
+# What somebody makes private is so for all at once, also while a program has it open.
+echo wages >mnt/wages
+await shows remote/wages wages
+exec 5<mnt/wages
+chmod 600 mnt/wages
+await has remote/wages 600
+exec 5<&-
+
+# A folder that others have renamed isn't empty before its old name goes, and what they delete and make anew never does.
+mkdir remote/drafts
+for i in $(seq 20); do echo "$i" >remote/drafts/$i; done
+await test -e mnt/drafts/20
+for i in $(seq 20); do
+  rm remote/drafts/$i
+  sleep 0.3
+  echo "$i" >remote/drafts/$i
+  test "$(ls mnt/drafts | wc -l)" = 20
+done
+mv remote/drafts remote/papers
+while [ -e mnt/drafts ]; do
+  if names=$(ls mnt/drafts 2>/dev/null); then test -n "$names"; fi
+done
+
 # A folder that a program here has open is deleted, and others have just put something in it, or do so only now.
 mkdir remote/offers remote/orders
 await test -e mnt/offers -a -e mnt/orders
@@ -267,7 +291,6 @@ are_private remote
 
 # Who sets the permissions of all files there changes no other thing: what is here can be read without the remote, and what is done
 # here counts.
-has() { test "$(stat -c %a "$1")" = "$2"; } # FILE PERMISSIONS
 exec 5<mnt/another
 mkdir remote/old
 touch remote/flag
