@@ -45,10 +45,11 @@ class Comparison {
   void GoOn();
   void Stop() { thread_ = {}; }
 
+  // These two aren't for who has passed a gate.
   // For who looks into a folder ("/letters/") that has just come from the remote: waits for what is in it. ENOENT if it has just gone
-  // there. Not for who has passed a gate.
+  // there.
   int See(const std::string& folder);
-  // Looks at one file at once. The same.
+  // Looks at one file at once.
   int Look(const std::string& path);
   // For each folder that a program uses: false if it may have changed on a large remote since it was compared.
   bool Use(const std::string& folder);
