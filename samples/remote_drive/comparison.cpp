@@ -8,7 +8,6 @@
 #include <condition_variable>
 #include <cstdio>
 #include <cstring>
-#include <map>
 #include <optional>
 #include <utility>
 
@@ -126,7 +125,7 @@ bool Comparison::CompareUsed(const std::stop_token& end) {
 
 void Comparison::CompareMissing(const std::stop_token& end) {
   std::set<std::string> folders;
-  for (const std::string& path : missing_) folders.insert(FolderOf(path));
+  for (const auto& [path, since] : missing_) folders.insert(FolderOf(path));
   std::vector<std::string> below;
   (void)CompareFolders({folders.begin(), folders.end()}, &below, end);
   missing_.clear();
@@ -199,10 +198,11 @@ int Comparison::CompareFolder(const std::string& folder, const std::vector<Folde
 
 // Programs that unpack a newer version delete a document and make it anew. So one that the remote lacks is looked for twice.
 bool Comparison::IsJustMissing(const std::string& path, Status here, Status there) {
-  const bool was_missing = missing_.erase(path) > 0;
   const bool is_missing = there == nullptr && S_ISREG(here->st_mode) && is_mounted_ && !news_.Has(path) &&
                           !files_.HasChanges(path);
-  return is_missing && !was_missing && missing_.insert(path).second;
+  if (is_missing && Now() < missing_.try_emplace(path, Now()).first->second + kBeforeItIsGone) return true;
+  missing_.erase(path);
+  return false;
 }
 
 // Whether nothing in it, nor itself, is only here: the remote has had all.

@@ -18,6 +18,7 @@
 
 #include <chrono>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <set>
 #include <string>
@@ -106,9 +107,9 @@ class Comparison {
   const Changed changed_;
   NameGate seeing_;
   bool is_mounted_ = false;
-  std::set<std::string, std::greater<>> above_missing_;  // folders that have one which the remote lacks
-  std::set<std::string> missing_;                        // files that the remote lacked, since the last look
-  std::chrono::steady_clock::time_point taken_;          // when TakeMapped did it last
+  std::set<std::string, std::greater<>> above_missing_;      // folders that have one which the remote lacks
+  std::map<std::string, std::chrono::nanoseconds> missing_;  // files that the remote lacks, and since when
+  std::chrono::steady_clock::time_point taken_;              // when TakeMapped did it last
   std::chrono::nanoseconds took_ = std::chrono::hours(1),
                            pause_{0};  // the last round, and until the next one
 

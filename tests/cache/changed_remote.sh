@@ -240,7 +240,9 @@ for i in $(seq 20); do
   test "$(ls mnt/drafts | wc -l)" = 20
 done
 mv remote/drafts remote/papers
+end=$((SECONDS + 30))
 while [ -e mnt/drafts ]; do
+  test $SECONDS -lt $end
   if names=$(ls mnt/drafts 2>/dev/null); then test -n "$names"; fi
 done
 
