@@ -1785,8 +1785,8 @@ enum {
   TarnCache_Method_FlushFile = 15,
   // text FileId, int64* Position, int Size, bool Flush; the range counts as changed
   TarnCache_Method_TouchFile = 31,
-  // text FileId; drops data and tags, unless the backend lacks some of it. So where others write to the file, hold them, and call
-  // FlushFile with Mode 0 first.
+  // text FileId; drops its data, and the tags of a closed file, unless the backend lacks some of it. So where others write to the
+  // file, hold them, and call FlushFile with Mode 0 first.
   TarnCache_Method_PurgeFile = 21,
   // text FileId; from the cache alone, with its changes. 0x4800000F while it is open
   TarnCache_Method_DeleteFile = 13,
