@@ -109,12 +109,15 @@ int Delivery::TellPermissions(const std::string& path) {
                       !files_.HasNewPermissions(path);
   if (!is_own) return EACCES;
   if (int error = remote_.GetStatus(path, &there)) return error;
-  there.st_mode = here.st_mode;
+  // A version that nobody here has seen may have become private since.
+  const bool is_seen = files_.Known(path).Has(VersionOf(there));
+  const mode_t most = is_seen ? ALLPERMS : there.st_mode | S_IRWXU;
+  there.st_mode = here.st_mode & (S_IFMT | most);
   int64_t changed = files_.ChangeTime(path);
   const int error = remote_.SetAttributes(path, there, false, &changed);
   if (error != 0) return error;
   files_.NoteChangeTime(path, changed);
-  files_.NoteSamePermissions(path, here);
+  if (there.st_mode == here.st_mode) files_.NoteSamePermissions(path, here);
   return 0;
 }
 

@@ -28,8 +28,8 @@ class Delivery {
   int End(const std::string& path);  // all of it was sent: it takes its name there
   void TellNews(const std::string& path);
   bool HasSentAll(const std::string& path);
-  int TellPermissions(
-      const std::string& path);  // those that were set here, to whichever file is there; EACCES for none
+  // Those that were set here, to whichever file is there; of a version that is new here only what they take away. EACCES for none.
+  int TellPermissions(const std::string& path);
 
  private:
   int RememberSent(const std::string& path, const KnownVersions& known);

@@ -229,6 +229,19 @@ chmod 600 mnt/wages
 await has remote/wages 600
 exec 5<&-
 
+# Who saves a document with the permissions that he has seen doesn't show others what a colleague has just made private.
+echo old >mnt/prices
+await shows remote/prices old
+chmod 600 remote/prices
+echo secret >remote/prices
+echo ours >mnt/prices.new
+chmod 644 mnt/prices.new
+mv mnt/prices.new mnt/prices
+await shows remote/prices ours
+for file in remote/prices*; do
+  if grep -q secret "$file"; then has "$file" 600; fi
+done
+
 # A folder that others have renamed isn't empty before its old name goes, and what they delete and make anew never does.
 mkdir remote/drafts
 for i in $(seq 20); do echo "$i" >remote/drafts/$i; done
