@@ -37,6 +37,14 @@ int Rename(const Name& from, const Name& to, unsigned flags = 0) {
   return renameat2(from.folder, from.name, to.folder, to.name, flags);
 }
 
+// All permissions, but no new ones for those whom these don't let read.
+mode_t ForReadersOf(mode_t mode) {
+  mode_t most = ~mode_t{0};
+  if ((mode & S_IRGRP) == 0) most &= ~mode_t{S_IRWXG} | mode;
+  if ((mode & S_IROTH) == 0) most &= ~mode_t{S_IRWXO} | mode;
+  return most;
+}
+
 std::string Digits(size_t number, int count) {
   char text[2 * sizeof number + 1];
   std::snprintf(text, sizeof text, "%0*zx", static_cast<int>(sizeof text) - 1, number);
@@ -202,7 +210,7 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   if (GetStatusNow(target_.folder.Get(), target_.name.c_str(), &now) == 0) {
     there = VersionOf(now);
     if (keeps_permissions) like = now;
-    if (!known->Has(there)) like.st_mode &= status.st_mode;  // somebody's new file may be for everybody
+    like.st_mode &= ForReadersOf(status.st_mode);  // others may just have opened the one there to everybody
     struct stat own;
     if (fstat(file_.Get(), &own) != 0) return errno;
     const bool is_root = geteuid() == 0, has_group = own.st_gid == now.st_gid;

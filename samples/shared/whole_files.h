@@ -69,7 +69,7 @@ class WholeFiles {
   // Position 0 begins anew. ESTALE for the rest of one that was given up, as for the next two.
   int Send(const std::string& path, int64_t position, const char* bytes, int64_t count);
   // Gives it the permissions and times of `status`, with the attributes of the one that it will replace (attributes.h), and has it on
-  // the disk. With `keeps_permissions` those of that one count, too, unless it is a new file that lets more people in.
+  // the disk. With `keeps_permissions` those of that one count, too, but let nobody read it whom `status` doesn't.
   int Complete(const std::string& path, const struct stat& status, KnownVersions* known,
                bool keeps_permissions = false);
   // `changed` is then the time of the one that has arrived.

@@ -63,23 +63,28 @@ TEST_CASE("what replaces a file has its access control list") {
 }
 
 TEST_CASE(
-    "what somebody has written into a private file stays private when a colleague puts a public one there") {
-  const tarn::platform::TempFolder folder;
-  const std::string file = folder.Host("letter");
-  std::ofstream(file) << "hers";
-  REQUIRE(chmod(file.c_str(), 0644) == 0);
-  struct stat here = {};
-  here.st_mode = S_IFREG | 0600;
-  const Beneath files(folder.Host().c_str());
-  WholeFiles whole_files(files);
-  KnownVersions known{{3, 1}, {3, 1}};
-  REQUIRE(whole_files.Send("/letter", 0, "secret", 6) == 0);
-  REQUIRE(whole_files.Complete("/letter", here, &known, true) == 0);
-  REQUIRE(whole_files.Replace("/letter", known) == 0);
-  struct stat now;
-  REQUIRE(stat(file.c_str(), &now) == 0);
-  CHECK(now.st_size == 6);
-  CHECK((now.st_mode & ALLPERMS) == 0600);
+    "what is written into a private file stays private when a colleague has just made that one public") {
+  struct {
+    mode_t here, there, then;
+  } constexpr kCases[] = {{0600, 0644, 0600}, {0644, 0775, 0775}};
+  for (const auto& [here, there, then] : kCases) {
+    const tarn::platform::TempFolder folder;
+    const std::string file = folder.Host("letter");
+    std::ofstream(file) << "hers";
+    REQUIRE(chmod(file.c_str(), there) == 0);
+    struct stat status;
+    REQUIRE(stat(file.c_str(), &status) == 0);
+    KnownVersions known{VersionOf(status), VersionOf(status)};
+    status.st_mode = S_IFREG | here;
+    const Beneath files(folder.Host().c_str());
+    WholeFiles whole_files(files);
+    REQUIRE(whole_files.Send("/letter", 0, "secret", 6) == 0);
+    REQUIRE(whole_files.Complete("/letter", status, &known, true) == 0);
+    REQUIRE(whole_files.Replace("/letter", known) == 0);
+    REQUIRE(stat(file.c_str(), &status) == 0);
+    CHECK(status.st_size == 6);
+    CHECK((status.st_mode & ALLPERMS) == then);
+  }
 }
 
 TEST_CASE("a colleague's file stays the team's when another one replaces it") {
