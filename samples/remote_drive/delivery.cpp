@@ -109,10 +109,7 @@ int Delivery::TellPermissions(const std::string& path) {
                       !files_.HasNewPermissions(path);
   if (!is_own) return EACCES;
   if (int error = remote_.GetStatus(path, &there)) return error;
-  // A version that nobody here has seen may have become private since.
-  const bool is_seen = files_.Known(path).Has(VersionOf(there));
-  const mode_t most = is_seen ? ALLPERMS : there.st_mode | S_IRWXU;
-  there.st_mode = here.st_mode & (S_IFMT | most);
+  there.st_mode = here.st_mode & (there.st_mode | S_IRWXU);
   int64_t changed = files_.ChangeTime(path);
   const int error = remote_.SetAttributes(path, there, false, &changed);
   if (error != 0) return error;

@@ -28,7 +28,8 @@ class Delivery {
   int End(const std::string& path);  // all of it was sent: it takes its name there
   void TellNews(const std::string& path);
   bool HasSentAll(const std::string& path);
-  // Those that were set here, to whichever file is there; of a version that is new here only what they take away. EACCES for none.
+  // Those that were set here, to whichever file is there, but for what they give to others: that one may hold what is to go from the
+  // text before, or what a colleague has just made private. EACCES for none.
   int TellPermissions(const std::string& path);
 
  private:
