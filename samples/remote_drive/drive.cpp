@@ -471,6 +471,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
   const bool is_being_replaced = IsHidden(to, kReplaced);
   if (is_being_replaced)
     if (int error = files_.NoteReplaced(from, NameOf(from))) return error;
+  TellFoldersAbove(to);
   const int error = RenameUndisturbed(from, to, flags);
   std::string replaced;
   {
@@ -485,6 +486,15 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
   }
   if (error == 0 && former_names_.Has(to) && files_.HasChanges(to)) files_.SendNow(to);
   return error;
+}
+
+// One that has just been made private is so before anything is moved into it.
+void RemoteDrive::TellFoldersAbove(const std::string& path) {
+  if (!remote_.Answers()) return;
+  for (std::string folder = FolderOf(path); folder != "/"; folder = FolderOf(folder)) {
+    folder.pop_back();
+    if (news_.Has(folder)) delivery_.TellNews(folder);
+  }
 }
 
 // The same for a file that a program has open, and may go on reading by its hidden name. Either name changes the time of the other.
