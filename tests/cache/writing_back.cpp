@@ -291,6 +291,35 @@ TEST_CASE("a backend that appends isn't asked to go on behind a cut, though the 
   program.Close("file");
 }
 
+TEST_CASE("a document that is saved anew while its pieces are sent isn't sent behind zeros, nor for ever") {
+  constexpr int64_t kSome = 0x82;  // a success
+  Program program(WithCapabilities(0x2808));
+  program.Open("file", 0);
+  program.Write("file", 0, Digits());
+  int64_t end = 0;  // of the backend's file
+  program.on_log = [&](const std::string& line) {
+    if (!line.starts_with("\tnot all data was written")) return;  // between two pieces
+    program.Resize("file", 0);
+    end = 0;
+    program.Write("file", 0, Digits());
+  };
+  program.on_transfer = [&](bool, Event& event) -> int64_t {
+    const int64_t position = event.Int64(TarnCache_WriteData_Position);
+    const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
+    CHECK(position <= end);
+    end = position + count / 2;
+    event.Set(TarnCache_WriteData_BytesWritten, count / 2);
+    return count > 0 ? kSome : 0;
+  };
+  program.SetLogLevel(4);
+  CHECK(program.Flush("file") == "");
+  program.SetLogLevel(0);
+  program.on_transfer = nullptr;
+  CHECK(program.Flush("file") == "");
+  CHECK(program.Stored("file") == Digits());
+  program.Close("file");
+}
+
 TEST_CASE("a file that grows while it is sent goes on in the same series") {
   Program program(WithCapabilities(0x1802));
   program.Open("file", 0);

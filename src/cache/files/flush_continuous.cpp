@@ -25,7 +25,6 @@ bool FlushPass::GoesOnAnywhere() const {
 
 // Why the backend has to be written from an earlier position again; null if it needn't.
 const char* FlushPass::ReasonToRestart(const Course& course, int64_t smallest_size) const {
-  constexpr int kMostRestarts = 3;  // a file that is written all the time would never arrive
   const bool has_changed = writer_.queue_.First().start < course.position;
   // What is appended to the backend's file follows a cut there, also when the file here has grown again.
   const int64_t end = StartsAtZero() ? file_.Size() : smallest_size;

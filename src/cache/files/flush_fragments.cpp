@@ -25,12 +25,17 @@ int FlushPass::FlushFragments() {
     rest.end = writer_.size_there_ = file_.Size();
   }
   int64_t size = rest.end;
+  int restarts = 0;
   while (IsAsBegun()) {
     FileRange piece, missing;
     int32_t flags = 0;
     {
       CacheLock lock(writer_.mutex_);
       writer_.AwaitTurn(lock);
+      if (writer_.size_there_ < rest.start) {  // it was cut: a piece from here on would follow zeros
+        if (++restarts > kMostRestarts) return 0;
+        rest = {writer_.size_there_, std::max(rest.end, file_.Size())};
+      }
       piece = NextFragment(rest);
       if (piece.IsEmpty()) return 0;
       if (int error = Take(piece, &missing)) return error;

@@ -22,6 +22,8 @@ class FlushPass {
   bool IsAsBegun() const { return BlockSize() == block_size_ && file_.IdChanges() == id_changes_; }
 
  private:
+  static constexpr int kMostRestarts = 3;  // a file that is written all the time would never arrive
+
   // A call's place in the series that the backend is told of.
   struct Series {
     int32_t first = 0, last = 0;  // the flags of its ends
