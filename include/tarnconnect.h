@@ -1973,6 +1973,8 @@ enum {
  * - Servers that change parts of a file: WritingCapabilities 0x2808. Those that take whole files: 0x1201, where Position 0 begins
  *   the upload, and the piece that reaches FileSize ends it. What can also only be read from its start on (0x201), and goes on
  *   growing there, is sent once that rests. So is what grows here more quickly than it can be sent, and FlushFile waits as long.
+ * - A database that programs change all the time while it is uploaded arrives with parts of several moments, as a copy of it would
+ *   have them. With 0x1101 it comes in one call and is of one moment, up to 100 MiB.
  * - While a file is being sent nothing of it goes, also beyond FileDataSizeLimit. So what is written without a pause can fill the
  *   disk: WriteFile fails with 112, and succeeds again some seconds later.
  * - An empty new file and a mere cut never reach WriteData: compare GetFileSize with the remote when a file is closed, and at
