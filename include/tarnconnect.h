@@ -1870,8 +1870,8 @@ enum {
  *
  * The file has FileSize bytes after WriteData, and by default its last block comes whole: a letter of ten bytes as a MiB. Keep
  * only what lies before FileSize, or take exact pieces (WritingCapabilities 0x2808). Of several pieces the first one already has
- * the FileSize of all: cut the file to that, but let the pieces make it longer, or who follows a log there reads zeros. Where others
- * may add to the file, cut it only while it has the size that you last saw or sent, and answer Failed until the cache knows theirs.
+ * the FileSize of all: cut the file to that, but let the pieces make it longer, or who follows a log there reads zeros. Exact
+ * pieces needn't cut it at all if you pass on each smaller size yourself: then what others have added to the file stays.
  *
  * When nothing but the size changed there is no event: pass it on yourself, a smaller one at once, and a larger one when FlushFile
  * has sent what was written. A TARN volume sets the size before it writes: passed on then, it would be zeros to others. (But after a
