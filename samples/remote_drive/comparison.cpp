@@ -245,6 +245,7 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
       here != nullptr && there != nullptr && S_ISDIR(here->st_mode) != S_ISDIR(there->st_mode);
   if (here != nullptr && there != nullptr && S_ISREG(here->st_mode) && !news_.IsOwn(path)) TakeMapped(path);
   if (here != nullptr && (is_other_kind || S_ISREG(here->st_mode)) && HasChangesBelow(path)) {
+    if (is_other_kind && news_.IsOwn(path)) return EAGAIN;  // the remote may have it by now
     const int error = is_other_kind ? set_aside_(path) : 0;
     if (error != 0 || !is_other_kind) return error;  // the bytes will bring along what differs
   }
