@@ -1870,12 +1870,14 @@ enum {
  *
  * The file has FileSize bytes after WriteData, and by default its last block comes whole: a letter of ten bytes as a MiB. Keep
  * only what lies before FileSize, or take exact pieces (WritingCapabilities 0x2808). Of several pieces the first one already has
- * the FileSize of all: cut the file to that, but let the pieces make it longer, or who follows a log there reads zeros. Exact
- * pieces needn't cut it at all if you pass on each smaller size yourself: then what others have added to the file stays.
+ * the FileSize of all: cut the file to that, but let the pieces make it longer, or who follows a log there reads zeros.
  *
- * When nothing but the size changed there is no event: pass it on yourself, a smaller one at once, and a larger one when FlushFile
- * has sent what was written. A TARN volume sets the size before it writes: passed on then, it would be zeros to others. (But after a
- * crash while a file was overwritten there may be an event without bytes, for the sake of FileSize.)
+ * That also cuts off what others have just added to the file. To keep it, take exact pieces, and before each one cut the file only
+ * to the smallest size that it has had here since the last one.
+ *
+ * When nothing but the size changed there is no event: pass it on yourself, but only when FlushFile has sent what was written. Until
+ * then others would have an empty document, or one of zeros. (After a crash while a file was overwritten there may be an event
+ * without bytes, for the sake of FileSize.)
  *
  * An error of the handler itself, by SetEventErrorAndCode or another return value than 0, counts as FileFailed: nothing of
  * the file is asked for or written back before ResetErrors. So does what the cache itself lacks meanwhile, as a file descriptor
