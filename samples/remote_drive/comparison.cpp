@@ -169,6 +169,9 @@ int Comparison::CompareFolder(const std::string& folder, const std::vector<Folde
     if (error != ENOENT && error != ENOTDIR) Report(folder, error);
     return 0;
   }
+  struct stat own, top;
+  if (folder == "/" && there != nullptr && files_.Look("/", &own) == 0 && remote_.GetStatusOfTop(&top) == 0)
+    (void)Compare("/", &own, &top);
   // What is in it goes first. Nobody may take it for empty meanwhile.
   const bool is_gone = there == nullptr && IsOthers(folder, here);
   if (is_gone) files_.NoteUnseen(folder, true);

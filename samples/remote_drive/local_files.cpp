@@ -82,6 +82,8 @@ Failure LocalFiles::Start(bool is_remote_there) {
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_FileDataSizeLimit, Address(&for_one_file));
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_Offline, !is_remote_there);
   MendNotes();
+  struct stat top;  // it is the remote's from the first
+  if (HasNewPermissions("/") && Look("/", &top) == 0) NoteSamePermissions("/", top);
   time_step_ = ReadNote("/", kTimeStep);
   return failure.empty() ? cache_.Open(place_, kContainer) : failure;
 }

@@ -338,6 +338,7 @@ stop -TERM
 mkdir -m 0 remote/closed
 mkdir remote/theirs remote/team
 for folder in theirs team; do echo theirs >remote/$folder/letter; done
+chmod 2750 remote # for a team's group
 if [ "$(id -u)" = 0 ]; then
   as=(setpriv --bounding-set=-dac_override,-dac_read_search)
   chown -R 1 remote/theirs remote/team/letter
@@ -378,6 +379,12 @@ is_shut() { test "$(stat -c %a remote/shut)" = 555; }
 await is_shut
 chmod 755 shut mnt/shut
 rm mnt/shut/letter
+mkdir mnt/new
+await has remote/new 2755
+touch -d @1 mnt # as programs do that copy all of a folder
+has_time() { test "$(stat -c %Y remote)" = 1; }
+await has_time
+has remote 2750
 stop -TERM
 
 # A home folder on a new laptop: most programs that copy it leave out what the drive has noted with its files.
