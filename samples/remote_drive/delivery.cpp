@@ -118,14 +118,20 @@ int Delivery::TellPermissions(const std::string& path) {
   return 0;
 }
 
+// Permissions and times of what belongs to somebody else stay as they are there, and soon show here again.
+static int UnlessOthers(int error) {
+  return error == EPERM ? 0 : error;
+}
+
 int Delivery::Tell(const std::string& path, News::Kind kind) {
   struct stat status, there;
   if (files_.Look(path, &status) != 0) return 0;
   const bool keeps_permissions = !files_.HasOwnPermissions(path, status);
   if (S_ISDIR(status.st_mode)) {
     int error = Change(path, [&] { return remote_.MakeFolder(path); });
-    if (files_.HasNewPermissions(path)) status.st_mode = remote_.WithinDefaultList(path, status.st_mode);
-    if (error == 0) error = remote_.SetAttributes(path, status, keeps_permissions);
+    there = status;
+    if (files_.HasNewPermissions(path)) there.st_mode = remote_.WithinDefaultList(path, status.st_mode);
+    if (error == 0) error = UnlessOthers(remote_.SetAttributes(path, there, keeps_permissions));
     if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
     if (error == 0 && !news_.Has(path)) files_.NoteUntold(path, false);
     return error;
@@ -151,7 +157,8 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
   }
   if (int error = files_.Remember(path, {now, VersionOf(status)})) return error;
   files_.NoteChangeTime(path, 0);
-  const int error = remote_.SetAttributes(path, status, keeps_permissions, &known.changed);
+  int error = remote_.SetAttributes(path, status, keeps_permissions, &known.changed);
+  if (error == EPERM) error = files_.Remember(path, {now, now});
   if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
   files_.NoteChangeTime(path, known.changed);
   return error;

@@ -146,6 +146,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_MkDir:
     case FUSE_Event_Chmod:
     case FUSE_Event_Chown: {
+      const bool is_as_there = !news_.Has(path) && !files_.HasChanges(path);
+      if (event_id == FUSE_Event_Chmod && is_as_there && remote_.IsOthers(path)) return -EPERM;
       news_.NoteOwn(path);
       if (event_id == FUSE_Event_Chmod) files_.NoteOwnPermissions(path);
       const int error = AnswerHere(event_id, event);

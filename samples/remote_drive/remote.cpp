@@ -253,3 +253,12 @@ bool Remote::IsKept(const std::string& path) const {
   }) == 0 &&
          IsOwnersAlone(place.folder.Get(), status);
 }
+
+bool Remote::IsOthers(const std::string& path) const {
+  if (geteuid() == 0 || !Answers()) return false;
+  const Descriptor file = files_.Open(path, O_PATH);
+  struct stat status;
+  if (fstat(file.Get(), &status) != 0 || status.st_uid == geteuid()) return false;
+  const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
+  return chmod(opened.c_str(), status.st_mode) != 0 && errno == EPERM;  // some networks show other owners
+}

@@ -45,7 +45,8 @@ class Remote {
   // writable.
   bool IsReadOnly(const std::string& folder) const;
   int GetStatus(const std::string& path, struct stat* status) const;
-  bool IsKept(const std::string& path) const;  // only somebody else may replace the file that is there
+  bool IsKept(const std::string& path) const;    // only somebody else may replace the file that is there
+  bool IsOthers(const std::string& path) const;  // or set its permissions
   // As in whole_files.h. What follows and takes a `changed` sets it to the new time, which is by our own doing. But that of a file
   // that was perhaps another one before stays as it is, so that it still shows.
   bool MayBeOther(const struct stat& there, int64_t changed) const {

@@ -386,6 +386,15 @@ has_time() { test "$(stat -c %Y remote)" = 1; }
 await has_time
 has remote 2750
 stop -TERM
+if [ "$(id -u)" = 0 ]; then # who may not set the permissions of what belongs to others sees those that it has
+  as=(setpriv --bounding-set=-fowner)
+  start
+  chmod 700 mnt/theirs mnt/theirs/letter
+  await has mnt/theirs/letter 644
+  await has mnt/theirs 755
+  stop -TERM
+  as=(env)
+fi
 
 # A home folder on a new laptop: most programs that copy it leave out what the drive has noted with its files.
 mkdir remote/left
