@@ -1872,8 +1872,8 @@ enum {
  * only what lies before FileSize, or take exact pieces (WritingCapabilities 0x2808). Of several pieces the first one already has
  * the FileSize of all: cut the file to that, but let the pieces make it longer, or who follows a log there reads zeros.
  *
- * That also cuts off what others have just added to the file. To keep it, take exact pieces, and before each one cut the file only
- * to the smallest size that it has had here since the last one.
+ * That also cuts off what others have just added to the file. To keep it, take exact pieces, and cut the file before one only when
+ * SetFileSize or OpenFile has made it smaller here since the last one: to the smallest of those sizes.
  *
  * When nothing but the size changed there is no event: pass it on yourself, but only when FlushFile has sent what was written. Until
  * then others would have an empty document, or one of zeros. (After a crash while a file was overwritten there may be an event
