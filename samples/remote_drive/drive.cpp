@@ -93,7 +93,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     if (int error = files_.EndLate(path)) return -error;
   switch (event_id) {
     case FUSE_Event_Create:
-      return Create(path, event);
+      return KeepBackupOf(path, Create(path, event));
     case FUSE_Event_Open:
       comparison_.LookBeforeOpen(path);
       if (int error = AnswerHere(event_id, event)) return error;
@@ -136,7 +136,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_RmDir:
       return Remove(path, event_id, event);
     case FUSE_Event_Rename:
-      return -Rename(path, event.Text(FUSE_Rename_NewPath));
+      return KeepBackupOf(made, -Rename(path, made));
     case FUSE_Event_UTime: {
       struct stat status;
       const bool is_file = files_.Look(path, &status) == 0 && S_ISREG(status.st_mode);
@@ -398,6 +398,13 @@ void RemoteDrive::KeepBackups() {
   }
 }
 
+// Once there is a new one: somebody may save that at once.
+int RemoteDrive::KeepBackupOf(const std::string& document, int result) {
+  const std::string path = former_names_.FindNewName(document);
+  if (result == 0 && !path.empty() && remote_.Answers()) (void)KeepBackup(path);
+  return result;
+}
+
 int RemoteDrive::KeepBackup(const std::string& path) {
   if (IsHidden(path) || files_.TakenAlong(path).empty()) return 0;
   if (SavedAs(path).empty() || files_.HasChanges(path)) return EAGAIN;  // it may be none yet
@@ -406,7 +413,7 @@ int RemoteDrive::KeepBackup(const std::string& path) {
   {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
     if (files_.TakenAlong(path).empty() || SavedAs(path).empty()) return EAGAIN;
-    if (int error = remote_.LinkBeside(path, files_.Known(path), former_names_.Find(path))) return error;
+    if (int error = remote_.KeepBeside(path, files_.Known(path), former_names_.Find(path))) return error;
     files_.NoteTakenAlong(path, "");
     files_.NoteChangeTime(path, 0);
     const std::lock_guard lock(mutex_);

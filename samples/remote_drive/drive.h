@@ -71,6 +71,7 @@ class RemoteDrive {
   void NoteSavedElsewhere(const std::string& path, ino_t there);
   void KeepJustSaved(const std::string& path);
   void KeepBackups();
+  int KeepBackupOf(const std::string& document, int result);  // the same result
   int KeepBackup(const std::string& path);
   void KeepUnknown(const std::string& path, int64_t handle, int64_t start);
   void NoteRead(const std::string& path);

@@ -33,7 +33,14 @@ class FormerNames {
     const std::lock_guard lock(mutex_);
     return std::ranges::find(names_, name, &Renamed::from) != names_.end();
   }
-  std::string Find(const std::string& path) const {  // "" for none
+  // The one that had it last; "" for none, as the next one.
+  std::string FindNewName(const std::string& from) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = std::find_if(names_.rbegin(), names_.rend(),
+                                    [&](const Renamed& renamed) { return renamed.from == from; });
+    return found != names_.rend() ? found->path : "";
+  }
+  std::string Find(const std::string& path) const {
     const std::lock_guard lock(mutex_);
     const auto found = std::ranges::find(names_, path, &Renamed::path);
     return found != names_.end() ? found->from : "";

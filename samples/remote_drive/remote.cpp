@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "../shared/hidden_names.h"
+#include "lasting_errors.h"
 #include "now.h"
 
 namespace {
@@ -236,12 +237,18 @@ int Remote::Link(const std::string& path, const std::string& other) const {
   return ErrorOf(files_.Link(path, other));
 }
 
-int Remote::LinkBeside(const std::string& path, const KnownVersions& known, const std::string& other) const {
+int Remote::KeepBeside(const std::string& path, const KnownVersions& known, const std::string& other) const {
   struct stat status;
   if (int error = GetStatus(path, &status)) return error;
   if (!IsKnown(status, known)) return EBUSY;
-  return TakeNameBeside(other, "changed elsewhere " + TimeInName(status.st_mtim),
-                        [&](const std::string& name) { return ErrorOf(files_.Link(path, name)); });
+  const std::string why = "changed elsewhere " + TimeInName(status.st_mtim);
+  const int error =
+      TakeNameBeside(other, why, [&](const std::string& name) { return ErrorOf(files_.Link(path, name)); });
+  if (!IsLasting(error)) return error;
+  const int renamed = TakeNameBeside(other, why, [&](const std::string& name) {
+    return RenameToFreeName(files_.Find(path), files_.Find(name));
+  });
+  return renamed == 0 ? ENOENT : renamed;
 }
 
 bool Remote::IsKept(const std::string& path) const {

@@ -87,8 +87,9 @@ class Remote {
              const std::function<int(const struct stat& there)>& may_go = nullptr,
              int64_t* changed = nullptr);
   int Link(const std::string& path, const std::string& other) const;  // one more name, which must be free
-  // The same beside `other`, as for what others have changed. EBUSY for a file that isn't known.
-  int LinkBeside(const std::string& path, const KnownVersions& known, const std::string& other) const;
+  // The same beside `other`, as for what others have changed. EBUSY for a file that isn't known. Where it can't have two names, as on FAT
+  // or when it is somebody else's, it only has the new one: ENOENT.
+  int KeepBeside(const std::string& path, const KnownVersions& known, const std::string& other) const;
 
  private:
   int Ask() const;  // one round trip

@@ -374,6 +374,10 @@ int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct s
   return SetAside(name, known.name.empty() ? name : Name{name.folder, known.name.c_str()}, now);
 }
 
+int RenameToFreeName(const Place& from, const Place& to) {
+  return RenameToFreeName(NameOf(from), NameOf(to));
+}
+
 int RenameKnown(int folder, const std::string& name, const Place& to, const KnownVersions& known) {
   constexpr int kMostTimes = 10;  // networks may remember that it is free
   int error = EEXIST;

@@ -96,6 +96,7 @@ bool IsArrivingName(const std::string& name);
 
 // Moves a file that isn't one of the known versions to a name beside its own. `seen` is then what there was, if anything.
 int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen = nullptr);
+int RenameToFreeName(const Place& from, const Place& to);  // else EEXIST
 // Gives a file another name. What is there and isn't one of the known versions gets a name beside it, whenever it comes.
 int RenameKnown(int folder, const std::string& name, const Place& to, const KnownVersions& known);
 // "/letters/to whom.txt" and "incomplete" become "/letters/to whom (incomplete).txt".

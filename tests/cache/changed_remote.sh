@@ -187,7 +187,7 @@ await shows remote/notes old
 echo theirs >remote/notes
 mv mnt/notes mnt/notes~
 echo ours >mnt/notes
-await exists "remote/notes *"
+exists "remote/notes *" # at once: others may save it in such a program, too
 rm mnt/notes~
 await shows remote/notes ours
 shows remote/notes\ * theirs
@@ -461,3 +461,13 @@ timeout 5 bash -c 'echo saved >mnt/letter'
 shows mnt/letter saved
 kill -CONT $far
 await shows remote/letter saved
+
+# A remote without hard links, as this one, keeps what a colleague has saved just before a save that leaves a backup, too.
+echo old >mnt/verses
+await shows remote/verses old
+echo theirs >remote/verses
+mv mnt/verses mnt/verses~
+echo ours >mnt/verses
+await exists "remote/verses *"
+shows remote/verses\ * theirs
+await shows remote/verses ours
