@@ -103,10 +103,12 @@ bool Remote::IsReadOnly(const std::string& folder) const {
 }
 
 void Remote::LeaveAllowed(int folder, const char* name, struct stat* status) {
-  constexpr mode_t kWrite = S_IWUSR | S_IWGRP | S_IWOTH;
+  constexpr mode_t kRead = S_IRUSR | S_IRGRP | S_IROTH, kWrite = S_IWUSR | S_IWGRP | S_IWOTH;
   if (!S_ISREG(status->st_mode) || status->st_uid == geteuid()) return;
-  if (IsOwnersAlone(folder, *status) || (faccessat(folder, name, W_OK, 0) != 0 && errno == EACCES))
-    status->st_mode &= ~kWrite;
+  const auto is_refused = [=](int what) { return faccessat(folder, name, what, 0) != 0 && errno == EACCES; };
+  if (!IsOwnersAlone(folder, *status) && !is_refused(W_OK)) return;
+  status->st_mode &= ~kWrite;
+  if (is_refused(R_OK)) status->st_mode &= ~kRead;  // who could open it would take it for empty
 }
 
 int Remote::GetStatus(const std::string& path, struct stat* status) const {
