@@ -1,0 +1,41 @@
+// A drive on a remote whose files belong to several people.
+#include <doctest/doctest.h>
+#include <grp.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "platform/files/temp_folder.h"
+#include "remote_drive/remote.h"
+
+TEST_CASE("a colleague's file shows as what may be done with it") {
+  if (geteuid() != 0) return;  // who can be several people
+  constexpr uid_t kBob = 1000;
+  struct {
+    mode_t there, shown;
+  } constexpr kCases[] = {{0666, 0666}, {0644, 0444}, {0600, 0}};
+  for (const auto& [there, shown] : kCases) {
+    const tarn::platform::TempFolder place, folder;
+    const std::string file = folder.Host("plan");
+    std::ofstream(file) << "hers";
+    REQUIRE(chmod(file.c_str(), there) == 0);
+    std::filesystem::create_directory(place.Host("names"));
+    for (const std::string& all : {place.Host(), place.Host("names"), folder.Host()})
+      REQUIRE(chmod(all.c_str(), 0777) == 0);
+    const pid_t bob = fork();
+    if (bob == 0) {
+      if (setgroups(0, nullptr) != 0 || setgid(kBob) != 0 || setuid(kBob) != 0) _exit(2);
+      Remote remote(folder.Host().c_str(), place.Host(), true, 0);
+      remote.Find();
+      struct stat status;
+      _exit(remote.GetStatus("/plan", &status) == 0 && (status.st_mode & ALLPERMS) == shown ? 0 : 1);
+    }
+    int result = -1;
+    REQUIRE(waitpid(bob, &result, 0) == bob);
+    CHECK(result == 0);
+  }
+}
