@@ -109,12 +109,14 @@ int Delivery::TellPermissions(const std::string& path) {
                       !files_.HasNewPermissions(path);
   if (!is_own) return EACCES;
   if (int error = remote_.GetStatus(path, &there)) return error;
-  there.st_mode = here.st_mode & (there.st_mode | S_IRWXU);
-  int64_t changed = files_.ChangeTime(path);
-  const int error = remote_.SetAttributes(path, there, false, &changed);
-  if (error != 0) return error;
-  files_.NoteChangeTime(path, changed);
-  if (there.st_mode == here.st_mode) files_.NoteSamePermissions(path, here);
+  const mode_t told = here.st_mode & (there.st_mode | S_IRWXU);
+  if (told != there.st_mode) {
+    there.st_mode = told;
+    int64_t changed = files_.ChangeTime(path);
+    if (int error = remote_.SetAttributes(path, there, false, &changed)) return error;
+    files_.NoteChangeTime(path, changed);
+  }
+  if (told == here.st_mode) files_.NoteSamePermissions(path, here);
   return 0;
 }
 

@@ -112,7 +112,11 @@ void Remote::LeaveAllowed(int folder, const char* name, struct stat* status) {
 }
 
 int Remote::GetStatus(const std::string& path, struct stat* status) const {
-  if (int error = Ask()) return error;
+  const int error = Ask();
+  return error != 0 ? error : GetShown(path, status);
+}
+
+int Remote::GetShown(const std::string& path, struct stat* status) const {
   return ErrorOf(files_.Find(path).With([=](int folder, const char* name) {
     const int result = GetStatusNow(folder, name, status);
     if (result == 0) LeaveAllowed(folder, name, status);
@@ -146,7 +150,10 @@ int Remote::Send(const std::string& path, int64_t position, const char* bytes, i
 
 int Remote::Complete(const std::string& path, const struct stat& status, KnownVersions* known,
                      bool keeps_permissions) {
-  return whole_files_.Complete(path, status, known, keeps_permissions);
+  // Programs give a new file the permissions that they have seen, which may lack some of those there.
+  struct stat shown;
+  const bool is_as_shown = GetShown(path, &shown) == 0 && shown.st_mode == status.st_mode;
+  return whole_files_.Complete(path, status, known, keeps_permissions || is_as_shown);
 }
 
 int Remote::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {

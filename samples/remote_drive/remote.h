@@ -93,6 +93,7 @@ class Remote {
 
  private:
   int Ask() const;  // one round trip
+  int GetShown(const std::string& path, struct stat* status) const;
   // What its user may not write to, since it is somebody else's, nobody may write to here: it would never arrive.
   static void LeaveAllowed(int folder, const char* name, struct stat* status);
   bool HasAny(const std::string& folder) const;  // also what isn't shown

@@ -358,6 +358,9 @@ if [ "$(id -u)" = 0 ]; then # what the remote would refuse isn't taken here
   refuses
   rm remote/.offline
 fi
+sed -i s/theirs/ours/ mnt/team/letter # with the permissions that it shows: who may not write to it sees none for that
+await shows remote/team/letter ours
+has remote/team/letter 644
 chmod 444 ours
 cp -p ours mnt/read-only
 await cmp ours remote/read-only
