@@ -148,6 +148,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Chown: {
       const bool is_as_there = !news_.Has(path) && !files_.HasChanges(path);
       if (event_id == FUSE_Event_Chmod && is_as_there && remote_.IsOthers(path)) return -EPERM;
+      if (event_id == FUSE_Event_Chmod)
+        older_texts_.SendBeforeChmod(path, static_cast<mode_t>(event.Int(FUSE_Chmod_Mode)));
       news_.NoteOwn(path);
       if (event_id == FUSE_Event_Chmod) files_.NoteOwnPermissions(path);
       const int error = AnswerHere(event_id, event);
@@ -480,7 +482,10 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
   const bool is_being_replaced = IsHidden(to, kReplaced);
   if (is_being_replaced)
     if (int error = files_.NoteReplaced(from, NameOf(from))) return error;
-  TellFoldersAbove(to);
+  // A folder that has just been made private is so before anything is moved into it.
+  for (const std::string& folder : FoldersAbove(to))
+    if (remote_.Answers() && news_.Has(folder)) delivery_.TellNews(folder);
+  older_texts_.SendBeforeMove(from, to);
   const int error = RenameUndisturbed(from, to, flags);
   std::string replaced;
   {
@@ -495,15 +500,6 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
   }
   if (error == 0 && former_names_.Has(to) && files_.HasChanges(to)) files_.SendNow(to);
   return error;
-}
-
-// One that has just been made private is so before anything is moved into it.
-void RemoteDrive::TellFoldersAbove(const std::string& path) {
-  if (!remote_.Answers()) return;
-  for (std::string folder = FolderOf(path); folder != "/"; folder = FolderOf(folder)) {
-    folder.pop_back();
-    if (news_.Has(folder)) delivery_.TellNews(folder);
-  }
 }
 
 // The same for a file that a program has open, and may go on reading by its hidden name. Either name changes the time of the other.

@@ -22,6 +22,7 @@
 #include "misnamed.h"
 #include "name_gate.h"
 #include "news.h"
+#include "older_texts.h"
 #include "pieces.h"
 #include "read_ahead.h"
 #include "readers.h"
@@ -77,7 +78,6 @@ class RemoteDrive {
   void NoteRead(const std::string& path);
   int GiveBack(const std::string& path, const std::string& former);
   void ShowUntilReplaced(const std::string& hidden, const std::string& path);
-  void TellFoldersAbove(const std::string& path);
   int UnlinkHere(const std::string& path);
   int Rename(const std::string& from, const std::string& to, unsigned flags = 0);  // as renameat2 has them
   int MayGo(const std::string& from, const std::string& to, const KnownVersions& known,
@@ -113,6 +113,7 @@ class RemoteDrive {
   std::atomic<int> renamed_ = 0;  // how often
   Misnamed misnamed_;
   Delivery delivery_{remote_, files_, news_, gate_, writing_, ahead_};
+  OlderTexts older_texts_{remote_, files_, news_, delivery_};
   Pieces pieces_{remote_, files_, gate_, writing_, delivery_};
   Turns turns_{[this](const std::string& path) {
     const NameGate::Pass pass(writing_, NameGate::kChange, {path});

@@ -242,6 +242,16 @@ for file in remote/prices*; do
   if grep -q secret "$file"; then has "$file" 600; fi
 done
 
+# Nor does he who takes a secret out, and then lets others see the document.
+mkdir -m 700 remote/own
+for i in 1 2; do echo secret >remote/own/$i; done
+await test -e mnt/own/2
+for i in 1 2; do echo "$i" >mnt/own/$i; done
+mv mnt/own/1 mnt/first
+shows remote/first 1
+chmod 755 mnt/own
+shows remote/own/2 2
+
 # A folder that others have renamed isn't empty before its old name goes, and what they delete and make anew never does.
 mkdir remote/drafts
 for i in $(seq 20); do echo "$i" >remote/drafts/$i; done

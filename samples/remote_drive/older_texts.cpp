@@ -1,0 +1,55 @@
+#include "older_texts.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "../shared/paths.h"
+#include "now.h"
+#include "side_by_side.h"
+
+void OlderTexts::SendBeforeMove(const std::string& from, const std::string& to) {
+  if ((LetIn(to) & ~LetIn(from)) != 0) Send(from);
+}
+
+void OlderTexts::SendBeforeChmod(const std::string& folder, mode_t mode) {
+  struct stat status;
+  const bool is_folder = files_.Look(folder, &status) == 0 && S_ISDIR(status.st_mode);
+  if (is_folder && (LetIn(folder) & mode & ~status.st_mode) != 0) Send(folder);
+}
+
+// Besides the owner, through the folders above.
+mode_t OlderTexts::LetIn(const std::string& path) const {
+  mode_t all = S_IXGRP | S_IXOTH;
+  struct stat status;
+  for (const std::string& folder : FoldersAbove(path))
+    if (files_.Look(folder, &status) == 0) all &= status.st_mode;
+  return all;
+}
+
+// What the remote doesn't have at all is nothing older.
+void OlderTexts::Find(const std::string& path, std::vector<std::string>* found) {
+  struct stat status;
+  if (files_.Look(path, &status) != 0) return;
+  if (S_ISREG(status.st_mode)) {
+    if (!news_.IsNew(path) && (news_.Has(path) || files_.HasChanges(path))) found->push_back(path);
+    return;
+  }
+  std::vector<FolderEntry> entries;
+  (void)ListFolder(files_.names(), path + "/", &entries);
+  for (const FolderEntry& entry : entries) Find(path + "/" + entry.name, found);
+}
+
+void OlderTexts::Send(const std::string& path) {
+  constexpr std::chrono::seconds kLongest{10};
+  std::vector<std::string> found;
+  Find(path, &found);
+  RunSideBySide(found.size(), [&](size_t i) { (void)files_.SendNow(found[i]); });
+  const auto end = Now() + kLongest;
+  const auto is_waiting = [&](const std::string& id) { return files_.HasChanges(id); };
+  while (remote_.Answers() && Now() < end && std::ranges::any_of(found, is_waiting))
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  RunSideBySide(found.size(), [&](size_t i) {
+    if (remote_.Answers() && news_.Has(found[i])) delivery_.TellNews(found[i]);
+  });
+}

@@ -1,0 +1,32 @@
+// Others who come to see a document by a move, or by its folder's permissions, mustn't find what was taken out of it before: the remote
+// hears of both at once, but of the text later.
+//
+//   older_texts.SendBeforeMove(from, to);
+//   …  // the move
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "delivery.h"
+
+class OlderTexts {
+ public:
+  OlderTexts(const Remote& remote, LocalFiles& files, const News& news, Delivery& delivery)
+      : remote_(remote), files_(files), news_(news), delivery_(delivery) {}
+
+  // They wait some seconds at most, and only when this lets more people in.
+  void SendBeforeMove(const std::string& from, const std::string& to);
+  void SendBeforeChmod(const std::string& folder,
+                       mode_t mode);  // the text of a file brings its permissions along
+
+ private:
+  mode_t LetIn(const std::string& path) const;
+  void Find(const std::string& path, std::vector<std::string>* found);
+  void Send(const std::string& path);
+
+  const Remote& remote_;
+  LocalFiles& files_;
+  const News& news_;
+  Delivery& delivery_;
+};
