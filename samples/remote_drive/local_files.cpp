@@ -192,8 +192,20 @@ void LocalFiles::NoteWriting(int descriptor, bool is_writing) {
   flock(descriptor, is_writing ? LOCK_SH : LOCK_UN);  // also ends with the descriptor
 }
 
-bool LocalFiles::IsHalfWritten(const std::string& path) const {
+void LocalFiles::NoteFinished(const std::string& path, bool is_finished) {
+  const std::lock_guard lock(mutex_);
+  if (is_finished)
+    finished_.insert(path);
+  else
+    finished_.erase(path);
+}
+
+bool LocalFiles::IsHalfWritten(const std::string& path) {
   constexpr int64_t kRest = 20;  // seconds; a little later the cache sends it
+  {
+    const std::lock_guard lock(mutex_);
+    if (finished_.contains(path)) return false;
+  }
   const Descriptor file = names_.Open(path, O_RDONLY);
   struct stat status;
   const bool is_locked =
@@ -209,10 +221,13 @@ int LocalFiles::Save(const std::string& path) {
 
 int LocalFiles::SendNow(const std::string& path) {
   constexpr int64_t kBegins = 1, kNoDelay = 0, kUnused = 0;
+  const auto send = [&] {
+    return ErrnoOf(cache_.Do(TarnCache_Method_FlushFile, {Address(path), kBegins, kNoDelay, kUnused}));
+  };
   if (int error = Open(path)) return error;
-  const int error =
-      ErrnoOf(cache_.Do(TarnCache_Method_FlushFile, {Address(path), kBegins, kNoDelay, kUnused}));
+  const int error = send();
   Close(path);
+  if (error == 0 && IsOpen(path)) (void)send();  // closing it for one of several puts that off
   return error;
 }
 

@@ -50,7 +50,8 @@ class LocalFiles {
   // With the file's descriptor here, before a program changes something through that: until it says that all is written, closes it,
   // or rests, the file may lack the half.
   static void NoteWriting(int descriptor, bool is_writing = true);
-  bool IsHalfWritten(const std::string& path) const;
+  bool IsHalfWritten(const std::string& path);
+  void NoteFinished(const std::string& path, bool is_finished = true);     // whatever its writers may say
   bool HasChanges(const std::string& path) { return Is(kChanged, path); }  // that the remote lacks
   std::vector<std::string> ListChanged();
   int SendAnew(const std::string& path);  // although no byte has changed
@@ -200,9 +201,10 @@ class LocalFiles {
   // What has come of large files that aren't whole: where each piece begins, and ends.
   std::map<ino_t, std::map<int64_t, int64_t>> arrived_;
 
-  std::mutex mutex_;  // guards the next two
+  std::mutex mutex_;  // guards the next three
   std::vector<std::string> discarded_;
   std::set<std::string> written_;  // perhaps no longer
+  std::set<std::string> finished_;
 
   std::mutex large_mutex_;  // guards the next one; taken before the others
   // That programs have begun to change, and when.
