@@ -320,6 +320,33 @@ TEST_CASE("a document that is saved anew while its pieces are sent isn't sent be
   program.Close("file");
 }
 
+TEST_CASE("a document that is cut while it is sent, and written anew after that, doesn't wait for a flush") {
+  constexpr int64_t kSome = 0x82, kNoPolicy = 0;
+  for (const int64_t writing : {0x2808, 0x1802}) {
+    CAPTURE(writing);
+    Settings settings = WithCapabilities(writing);
+    settings.emplace_back(TarnCache_Property_FlushPolicy, kNoPolicy);
+    Program program(settings);
+    program.Open("file", 0);
+    program.Write("file", 0, Digits());
+    program.on_log = [&](const std::string& line) {
+      if (line.starts_with("\tnot all data was written")) program.Resize("file", 0);
+    };
+    program.on_transfer = [&](bool, Event& event) -> int64_t {
+      const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
+      event.Set(TarnCache_WriteData_BytesWritten, count / 2);
+      return count > 0 ? kSome : 0;
+    };
+    program.SetLogLevel(4);
+    CHECK(program.Flush("file") == "");
+    program.SetLogLevel(0);
+    program.on_transfer = nullptr;
+    program.Write("file", 0, "newer");
+    CHECK(Await(program, [&] { return program.Stored("file") == "newer"; }));
+    program.Close("file");
+  }
+}
+
 TEST_CASE("a file that grows while it is sent goes on in the same series") {
   Program program(WithCapabilities(0x1802));
   program.Open("file", 0);

@@ -126,6 +126,7 @@ class FileWriter {
   TaskPool::TaskPtr task_;
   std::shared_ptr<CancelToken> token_;
   uint64_t due_ = platform::kNever;  // tick, for what the last pass has left
+  bool was_cut_ = false;             // during that pass: what is written anew is due once it rests
   PostFlushAction post_flush_action_;
   int error_ = 0;
 };

@@ -23,8 +23,8 @@ std::atomic<int> post_flush_actions{0};
 }  // namespace
 
 int FileWriter::Start(uint64_t delay_seconds, TaskPool::TaskPtr* awaited) {
-  const uint64_t delay = delay_seconds * kSecond;
   CacheLock lock(mutex_);
+  const uint64_t delay = (was_cut_ ? std::min<uint64_t>(delay_seconds, 1) : delay_seconds) * kSecond;
   if (task_ != nullptr) {
     CacheLog(LogLevel::kDetails, "Writer task is already running");
     // A pass that is under way may have passed the newest changes.
@@ -68,11 +68,12 @@ int FileWriter::Run(CancelToken& token) {
       lock.Wait(changed_, [this] { return !is_held_back_; });
       due_ = platform::kNever;
     }
-    bool is_as_begun = true;
+    bool is_as_begun = true, was_cut = false;
     const int result = WithoutThrowing([&] {
       FlushPass pass(file_, token);
       const int error = pass.Run();
       is_as_begun = pass.IsAsBegun();
+      was_cut = pass.WasCut();
       return error;
     });
     CacheLock lock(mutex_);
@@ -86,6 +87,7 @@ int FileWriter::Run(CancelToken& token) {
       continue;
     }
     due_ = is_left ? std::min(due_, platform::TickAfter(kRest)) : platform::kNever;
+    was_cut_ = was_cut && result == 0;
     if (result == CacheError::kCancelled)
       CacheLog(LogLevel::kDetails, "Writer task finished due to TRD_CACHE_INTERNAL_OPERATION_CANCELED");
     else if (result != 0)
@@ -101,7 +103,8 @@ int FileWriter::Run(CancelToken& token) {
 
 bool FileWriter::IsDue(uint64_t tick) const {
   CacheLock lock(mutex_);
-  return task_ == nullptr && due_ <= tick && HasQueued();
+  const bool is_due = due_ <= tick || (was_cut_ && tick >= file_.LastWriteTick() + kSecond);
+  return task_ == nullptr && is_due && HasQueued();
 }
 
 // On a task of its own, as it waits for the calls in the file, and one of them may wait for this writer. What can't begin is left
@@ -165,6 +168,7 @@ void FileWriter::Stop() {
   }
   CacheLock lock(mutex_);
   due_ = platform::kNever;
+  was_cut_ = false;
   if (task_ != task) return;  // it has run
   task_ = nullptr;
   token_ = nullptr;
