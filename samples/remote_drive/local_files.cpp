@@ -321,11 +321,26 @@ void LocalFiles::NoteSamePermissions(const std::string& path, const struct stat&
   WriteNote(path, kPermissions, here.st_mode);
 }
 
-int64_t LocalFiles::ReadNote(const std::string& path, const char* name) const {
-  int64_t value = 0;
+// Who may not read or write a file may do neither with its notes: so its permissions let him for a moment.
+ssize_t LocalFiles::Note(const std::string& path,
+                         const std::function<ssize_t(const char* file)>& call) const {
   const Descriptor file = names_.Open(path, O_PATH);
   const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
-  const ssize_t size = getxattr(opened.c_str(), name, &value, sizeof value);
+  const ssize_t result = call(opened.c_str());
+  if (result >= 0 || errno != EACCES) return result;
+  const std::lock_guard lock(noting_);
+  struct stat status;
+  if (fstat(file.Get(), &status) != 0) return -1;
+  chmod(opened.c_str(), status.st_mode | S_IRUSR | S_IWUSR);
+  const ssize_t allowed = call(opened.c_str());
+  chmod(opened.c_str(), status.st_mode);
+  return allowed;
+}
+
+int64_t LocalFiles::ReadNote(const std::string& path, const char* name) const {
+  int64_t value = 0;
+  const ssize_t size =
+      Note(path, [&](const char* file) { return getxattr(file, name, &value, sizeof value); });
   return size == sizeof value ? value : size == 0;  // older caches have some without a value
 }
 
@@ -334,16 +349,7 @@ void LocalFiles::WriteNote(const std::string& path, const char* name, int64_t va
 }
 
 void LocalFiles::WriteNote(const std::string& path, const char* name, std::string_view bytes) {
-  const Descriptor file = names_.Open(path, O_PATH);
-  struct stat status;
-  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return;
-  const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
-  const auto note = [&] { return setxattr(opened.c_str(), name, bytes.data(), bytes.size(), 0); };
-  const bool is_readable = (status.st_mode & S_IRUSR) != 0;  // else it would be noted again and again
-  if (note() == 0 || errno != EACCES || !is_readable) return;
-  chmod(opened.c_str(), status.st_mode | S_IWUSR);
-  (void)note();
-  chmod(opened.c_str(), status.st_mode);
+  (void)Note(path, [&](const char* file) { return setxattr(file, name, bytes.data(), bytes.size(), 0); });
 }
 
 int LocalFiles::BeginChange(const std::string& path, bool needs_rest, bool is_remote_there) {
@@ -390,9 +396,8 @@ bool LocalFiles::HasRoomFor(int64_t size) const {
 
 std::string LocalFiles::TakenAlong(const std::string& path) const {
   FileName bytes;
-  const Descriptor file = names_.Open(path, O_PATH);
-  const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
-  const ssize_t size = getxattr(opened.c_str(), kTakenAlong, bytes.data(), bytes.size());
+  const ssize_t size =
+      Note(path, [&](const char* file) { return getxattr(file, kTakenAlong, bytes.data(), bytes.size()); });
   return {bytes.data(), static_cast<size_t>(std::max<ssize_t>(size, 0))};
 }
 

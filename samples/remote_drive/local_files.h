@@ -69,7 +69,7 @@ class LocalFiles {
   // there must not bring back these: somebody may have made it private.
   bool HasOwnPermissions(const std::string& path, const struct stat& here) const;
   void NoteSamePermissions(const std::string& path, const struct stat& here);
-  // Before they are set here: nothing can be noted with a file that its owner may not read.
+  // Before they are set here.
   void NoteOwnPermissions(const std::string& path) { WriteNote(path, kPermissions, -1); }
   // Whether they never had the same, as far as is known.
   bool HasNewPermissions(const std::string& path) const { return ReadNote(path, kPermissions) == 0; }
@@ -186,6 +186,7 @@ class LocalFiles {
   bool HasRoomFor(int64_t size) const;
   std::string IdOf(const std::string& path);
   void NoteThere(const std::string& path, const struct stat& there);  // it shows here
+  ssize_t Note(const std::string& path, const std::function<ssize_t(const char* file)>& call) const;
   int64_t ReadNote(const std::string& path, const char* name) const;  // 0 without one
   void WriteNote(const std::string& path, const char* name, int64_t value);
   void WriteNote(const std::string& path, const char* name, std::string_view bytes);
@@ -195,6 +196,7 @@ class LocalFiles {
   Cache cache_;
 
   mutable std::mutex adding_;  // held until a new folder's note is there
+  mutable std::mutex noting_;  // held while a file has other permissions for that
   std::mutex opening_;         // held while the cache hears a size, which nobody can change then
 
   std::mutex arriving_;  // guards the next one

@@ -371,12 +371,20 @@ fi
 sed -i s/theirs/ours/ mnt/team/letter # with the permissions that it shows: who may not write to it sees none for that
 await shows remote/team/letter ours
 has remote/team/letter 644
+echo old >mnt/team/diary # what a colleague has just saved, and made private, stays with a save that leaves a backup
+await shows remote/team/diary old
+echo theirs >remote/team/diary
+chmod 600 remote/team/diary
+if [ "$(id -u)" = 0 ]; then chown 1 remote/team/diary; fi
+mv mnt/team/diary mnt/team/diary~
+echo ours >mnt/team/diary
+exists "remote/team/diary *"
 chmod 444 ours
 cp -p ours mnt/read-only
 await cmp ours remote/read-only
 echo theirs >remote/letter
 await shows mnt/letter theirs
-for permissions in 0 600; do # with the former the drive can't read its own notes
+for permissions in 0 600; do # the former also close the drive's own notes
   chmod $permissions mnt/letter
   await has remote/letter $permissions
   sleep 1
