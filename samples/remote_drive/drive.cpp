@@ -101,7 +101,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Release: {
       files_.versions().Close(event.Int64(FUSE_Release_FileHandle));  // the next one may get it
       const int result = AnswerHere(event_id, event);                 // its lock ends
-      if (former_names_.Has(path) && files_.HasChanges(path)) files_.SendNow(path);  // the others have none
+      if (former_names_.Has(path) && files_.HasChanges(path) && !MayBecomePrivate(path))
+        files_.SendNow(path);  // the others have none
       files_.Close(path);
       readers_.Close(path);
       return result;
@@ -591,6 +592,13 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
   }
   files_.DeleteDiscarded();
   return 0;
+}
+
+// Programs that keep the old one as a backup give the new one its permissions a moment after they have closed it.
+bool RemoteDrive::MayBecomePrivate(const std::string& path) {
+  struct stat now, before;
+  return files_.Look(path, &now) == 0 && files_.Look(former_names_.FindNewName(path), &before) == 0 &&
+         (now.st_mode & ~before.st_mode & (S_IRWXG | S_IRWXO)) != 0;
 }
 
 // The remote has another file of that name, or none.

@@ -78,6 +78,7 @@ class RemoteDrive {
   void NoteRead(const std::string& path);
   int GiveBack(const std::string& path, const std::string& former);
   void ShowUntilReplaced(const std::string& hidden, const std::string& path);
+  bool MayBecomePrivate(const std::string& path);
   int UnlinkHere(const std::string& path);
   int Rename(const std::string& from, const std::string& to, unsigned flags = 0);  // as renameat2 has them
   int MayGo(const std::string& from, const std::string& to, const KnownVersions& known,
