@@ -1773,7 +1773,8 @@ enum {
   // text FileId; as AutoFlush, CloseFlushDelay, PurgeOnClose and PurgeDelay say
   TarnCache_Method_CloseFile = 11,
   // text FileId, int Flush: 0 after CloseFlushDelay, 1 not, 2 before it returns; int Purge: 0 after PurgeDelay, 1 not, 2 now.
-  // The handle is closed in any case.
+  // The handle is closed in any case. The file's last close counts: 1 then also stops an upload that another one has asked for, and
+  // the remote may have half of it until the file is opened and closed again. So take 0 also for who has only read.
   TarnCache_Method_CloseFileEx = 12,
   // text FileId, int64* Position, buffer, int Index in the buffer, int Count -> bool: false when the cache had all bytes, but the
   // backend has failed for good. All of them have to lie in the file: 0x48000004.
