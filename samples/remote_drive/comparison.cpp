@@ -444,7 +444,9 @@ int Comparison::Follow(const std::string& path, const struct stat& there) {
   struct stat here;
   if (files_.IsOpen(path) && files_.Look(path, &here) == 0)
     files_.versions().Replace(path, there.st_ino, here.st_ino);
-  return files_.Follow(path, there, [&] { changed_(path, there.st_ino); });
+  // With the same size and time somebody has set its permissions, or made a link to it.
+  const std::string saved = files_.Known(path).sent == VersionOf(there) ? "" : path;
+  return files_.Follow(path, there, [&] { changed_(saved, there.st_ino); });
 }
 
 int Comparison::Tell(int error) const {

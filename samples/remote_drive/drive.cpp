@@ -366,7 +366,12 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
 int RemoteDrive::RemoveThere(const std::string& path) {
   KnownVersions known = files_.KnownToReplace(path);
   if (known.name.empty()) known.name = SavedAs(path);
-  return -delivery_.Change(path, [&] { return remote_.Remove(path, known); });
+  const auto remove = [&] { return delivery_.Change(path, [&] { return remote_.Remove(path, known); }); };
+  int error = remove();
+  if (error != EBUSY) return -error;
+  files_.NoteChecksum(path, true);  // perhaps somebody has only set its permissions
+  known.checksum = files_.Known(path).checksum;
+  return known.checksum != 0 ? -remove() : -error;
 }
 
 // The name of the document whose last version this is: a file that had it, until a new one has taken it. Else "".

@@ -363,6 +363,13 @@ static Name NameOf(const Place& place) {
   return {place.folder.Get(), place.name.c_str()};
 }
 
+bool HasBytesOf(const Place& place, const KnownVersions& known) {
+  struct stat now;
+  const Name name = NameOf(place);
+  return GetStatusNow(name.folder, name.name, &now) == 0 && known.Has(VersionOf(now)) &&
+         HasChecksum(name, now.st_size, known.checksum);
+}
+
 int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen) {
   struct stat now;
   const Name name = NameOf(place);

@@ -94,6 +94,7 @@ class WholeFiles {
 // What a file on its way may be called, and nothing else.
 bool IsArrivingName(const std::string& name);
 
+bool HasBytesOf(const Place& place, const KnownVersions& known);  // by the checksum
 // Moves a file that isn't one of the known versions to a name beside its own. `seen` is then what there was, if anything.
 int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen = nullptr);
 int RenameToFreeName(const Place& from, const Place& to);  // else EEXIST

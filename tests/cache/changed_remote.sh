@@ -252,6 +252,15 @@ shows remote/first 1
 chmod 755 mnt/own
 shows remote/own/2 2
 
+# What others have only given other permissions can be deleted, and stays so.
+for i in 1 2; do echo text >mnt/chart$i; done
+await shows remote/chart2 text
+sleep 1.5
+chmod 664 remote/chart*
+rm mnt/chart1
+await has mnt/chart2 664
+rm mnt/chart2
+
 # A folder that others have renamed isn't empty before its old name goes, and what they delete and make anew never does.
 mkdir remote/drafts
 for i in $(seq 20); do echo "$i" >remote/drafts/$i; done
@@ -268,6 +277,8 @@ while [ -e mnt/drafts ]; do
   test $SECONDS -lt $end
   if names=$(ls mnt/drafts 2>/dev/null); then test -n "$names"; fi
 done
+
+if exists "remote/chart*"; then exit 1; fi
 
 # A folder that a program here has open is deleted, and others have just put something in it, or do so only now.
 mkdir remote/offers remote/orders
