@@ -4,6 +4,7 @@
 #include <chrono>
 #include <thread>
 
+#include "../shared/hidden_names.h"
 #include "../shared/paths.h"
 #include "now.h"
 #include "side_by_side.h"
@@ -31,6 +32,7 @@ mode_t OlderTexts::LetIn(const std::string& path) const {
 void OlderTexts::Find(const std::string& path, std::vector<std::string>* found) {
   struct stat status;
   if (files_.Look(path, &status) != 0) return;
+  if (IsHidden(path)) return Hide(path);
   if (S_ISREG(status.st_mode)) {
     if (!news_.IsNew(path) && (news_.Has(path) || files_.HasChanges(path))) found->push_back(path);
     return;
@@ -38,6 +40,14 @@ void OlderTexts::Find(const std::string& path, std::vector<std::string>* found) 
   std::vector<FolderEntry> entries;
   (void)ListFolder(files_.names(), path + "/", &entries);
   for (const FolderEntry& entry : entries) Find(path + "/" + entry.name, found);
+}
+
+// What a program still has open when it is deleted or replaced is on the remote until then.
+void OlderTexts::Hide(const std::string& path) const {
+  struct stat there;
+  if (!remote_.Answers() || remote_.GetStatus(path, &there) != 0) return;
+  there.st_mode &= S_IFMT | S_IRWXU;
+  (void)remote_.SetAttributes(path, there, false);
 }
 
 void OlderTexts::Send(const std::string& path) {

@@ -23,6 +23,7 @@ class OlderTexts {
  private:
   mode_t LetIn(const std::string& path) const;
   void Find(const std::string& path, std::vector<std::string>* found);
+  void Hide(const std::string& path) const;
   void Send(const std::string& path);
 
   const Remote& remote_;

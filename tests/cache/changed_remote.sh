@@ -244,13 +244,34 @@ done
 
 # Nor does he who takes a secret out, and then lets others see the document.
 mkdir -m 700 remote/own
-for i in 1 2; do echo secret >remote/own/$i; done
-await test -e mnt/own/2
+for i in 1 2 3; do echo secret >remote/own/$i; done
+await test -e mnt/own/3
 for i in 1 2; do echo "$i" >mnt/own/$i; done
 mv mnt/own/1 mnt/first
 shows remote/first 1
+exec 5<mnt/own/3
+rm mnt/own/3
 chmod 755 mnt/own
 shows remote/own/2 2
+has "$(find remote/own -name ".tarn*")" 600
+exec 5<&-
+
+# Nor does who keeps his private one as a backup, and sets the new one's permissions only once that is closed.
+mkdir mnt/diaries
+for i in $(seq 20); do echo old >mnt/diaries/$i; done
+chmod 600 mnt/diaries/*
+all_are_private() { test "$(find remote/diaries -type f -perm 600 | wc -l)" = "$1"; }
+await all_are_private 20
+while test -d remote/diaries; do find remote/diaries -type f -perm /044; done >public 2>/dev/null &
+for i in $(seq 20); do
+  mv mnt/diaries/$i mnt/diaries/$i~
+  echo new >mnt/diaries/$i
+  chmod 600 mnt/diaries/$i
+done
+await all_are_private 40
+rm -r mnt/diaries
+wait $! || true
+test ! -s public
 
 # What others have only given other permissions can be deleted, and stays so.
 for i in 1 2; do echo text >mnt/chart$i; done
