@@ -1876,9 +1876,9 @@ enum {
  * That also cuts off what others have just added to the file. To keep it, take exact pieces, and cut the file before one only when
  * SetFileSize or OpenFile has made it smaller here since the last one: to the smallest of those sizes.
  *
- * When nothing but the size changed there is no event: pass it on yourself, but only when FlushFile has sent what was written. Until
- * then others would have an empty document, or one of zeros. (After a crash while a file was overwritten there may be an event
- * without bytes, for the sake of FileSize.)
+ * When nothing but the size changed there is no event: pass it on yourself, but only when FlushFile has sent what was written, and
+ * with the file's writers held meanwhile. Else others would have an empty document, or one of zeros. (After a crash while a file was
+ * overwritten there may be an event without bytes, for the sake of FileSize.)
  *
  * An error of the handler itself, by SetEventErrorAndCode or another return value than 0, counts as FileFailed: nothing of
  * the file is asked for or written back before ResetErrors. So does what the cache itself lacks meanwhile, as a file descriptor
