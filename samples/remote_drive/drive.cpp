@@ -601,8 +601,9 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
 
 // Programs that keep the old one as a backup give the new one its permissions a moment after they have closed it.
 bool RemoteDrive::MayBecomePrivate(const std::string& path) {
+  const std::string backup = former_names_.FindNewName(path);
   struct stat now, before;
-  return files_.Look(path, &now) == 0 && files_.Look(former_names_.FindNewName(path), &before) == 0 &&
+  return !backup.empty() && files_.Look(path, &now) == 0 && files_.Look(backup, &before) == 0 &&
          (now.st_mode & ~before.st_mode & (S_IRWXG | S_IRWXO)) != 0;
 }
 

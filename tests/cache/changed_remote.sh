@@ -166,6 +166,11 @@ test -s remote/turned
 await shows remote/turned "turned once more"
 if exists "remote/turned?*"; then exit 1; fi
 
+# As programs unpack a newer version: the others soon have it.
+rm mnt/turned
+echo "turned anew" >mnt/turned
+timeout 15 bash -c 'until grep -qs anew remote/turned; do sleep 0.1; done'
+
 # What a colleague has saved just before moves along unseen, and isn't deleted with the old one.
 echo old >mnt/minutes
 await shows remote/minutes old
