@@ -39,7 +39,10 @@ int Delivery::End(const std::string& path) {
   KnownVersions known = files_.KnownToReplace(path);
   int error = files_.Look(path, &status);
   const bool keeps_permissions = error == 0 && !files_.HasOwnPermissions(path, status);
-  if (error == 0) error = remote_.Complete(path, status, &known, keeps_permissions);
+  struct stat wanted = status;  // nobody has set them: the folder there may have others for what is new
+  if (error == 0 && files_.HasNewPermissions(path))
+    wanted.st_mode = remote_.WithinDefaultList(path, status.st_mode);
+  if (error == 0) error = remote_.Complete(path, wanted, &known, keeps_permissions);
   if (error == 0) error = RememberSent(path, known);
   if (error == 0) {
     int64_t changed = known.changed;
