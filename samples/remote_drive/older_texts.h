@@ -15,10 +15,9 @@ class OlderTexts {
   OlderTexts(const Remote& remote, LocalFiles& files, const News& news, Delivery& delivery)
       : remote_(remote), files_(files), news_(news), delivery_(delivery) {}
 
-  // They wait some seconds at most, and only when this lets more people in.
+  // They wait some seconds at most, and only when this lets more people in. A file's own permissions go along with its text.
   void SendBeforeMove(const std::string& from, const std::string& to);
-  void SendBeforeChmod(const std::string& folder,
-                       mode_t mode);  // the text of a file brings its permissions along
+  void SendBeforeChmod(const std::string& folder, mode_t mode);
 
  private:
   mode_t LetIn(const std::string& path) const;
