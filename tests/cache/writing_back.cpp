@@ -322,8 +322,13 @@ TEST_CASE("a document that is saved anew while its pieces are sent isn't sent be
 
 TEST_CASE("a document that is cut while it is sent, and written anew after that, doesn't wait for a flush") {
   constexpr int64_t kSome = 0x82, kNoPolicy = 0;
-  for (const int64_t writing : {0x2808, 0x1802}) {
+  struct {
+    int64_t writing;
+    bool is_closed;  // in between, as by a program that empties it first
+  } constexpr kCases[] = {{0x2808, false}, {0x1802, false}, {0x2808, true}};
+  for (const auto& [writing, is_closed] : kCases) {
     CAPTURE(writing);
+    CAPTURE(is_closed);
     Settings settings = WithCapabilities(writing);
     settings.emplace_back(TarnCache_Property_FlushPolicy, kNoPolicy);
     Program program(settings);
@@ -341,6 +346,10 @@ TEST_CASE("a document that is cut while it is sent, and written anew after that,
     CHECK(program.Flush("file") == "");
     program.SetLogLevel(0);
     program.on_transfer = nullptr;
+    if (is_closed) {
+      program.Close("file");
+      program.Open("file", 0);
+    }
     program.Write("file", 0, "newer");
     CHECK(Await(program, [&] { return program.Stored("file") == "newer"; }));
     program.Close("file");

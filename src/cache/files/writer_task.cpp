@@ -168,7 +168,6 @@ void FileWriter::Stop() {
   }
   CacheLock lock(mutex_);
   due_ = platform::kNever;
-  was_cut_ = false;
   if (task_ != task) return;  // it has run
   task_ = nullptr;
   token_ = nullptr;
