@@ -197,9 +197,11 @@ int Remote::Remove(const std::string& path, const KnownVersions& known) {
   const bool has_other_name = IsHidden(path) && status.st_nlink > 1;  // Link
   if (!is_folder && !IsKnown(status, known) && !has_other_name) {
     const Place place = files_.Find(path);
-    const bool is_same = known.name.empty() && HasBytesOf(place, known);
-    if (known.name.empty() && !is_same) return EBUSY;
-    if (int error = is_same ? 0 : SetAsideUnlessKnown(place, known)) return error;
+    if (known.name.empty()) {
+      if (!HasBytesOf(place, known)) return EBUSY;
+    } else if (int error = SetAsideUnlessKnown(place, known)) {
+      return error;
+    }
   }
   if (is_folder && HasAny(path)) return ENOTEMPTY;
   return UnlessMissing(files_.Find(path).With(

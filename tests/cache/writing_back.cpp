@@ -291,8 +291,14 @@ TEST_CASE("a backend that appends isn't asked to go on behind a cut, though the 
   program.Close("file");
 }
 
-TEST_CASE("a document that is saved anew while its pieces are sent isn't sent behind zeros, nor for ever") {
+static int64_t TakeHalf(Event& event) {
   constexpr int64_t kSome = 0x82;  // a success
+  const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
+  event.Set(TarnCache_WriteData_BytesWritten, count / 2);
+  return count > 0 ? kSome : 0;
+}
+
+TEST_CASE("a document that is saved anew while its pieces are sent isn't sent behind zeros, nor for ever") {
   Program program(WithCapabilities(0x2808));
   program.Open("file", 0);
   program.Write("file", 0, Digits());
@@ -303,13 +309,11 @@ TEST_CASE("a document that is saved anew while its pieces are sent isn't sent be
     end = 0;
     program.Write("file", 0, Digits());
   };
-  program.on_transfer = [&](bool, Event& event) -> int64_t {
+  program.on_transfer = [&](bool, Event& event) {
     const int64_t position = event.Int64(TarnCache_WriteData_Position);
-    const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
     CHECK(position <= end);
-    end = position + count / 2;
-    event.Set(TarnCache_WriteData_BytesWritten, count / 2);
-    return count > 0 ? kSome : 0;
+    end = position + event.Int(TarnCache_WriteData_BytesToWrite) / 2;
+    return TakeHalf(event);
   };
   program.SetLogLevel(4);
   CHECK(program.Flush("file") == "");
@@ -321,7 +325,7 @@ TEST_CASE("a document that is saved anew while its pieces are sent isn't sent be
 }
 
 TEST_CASE("a document that is cut while it is sent, and written anew after that, doesn't wait for a flush") {
-  constexpr int64_t kSome = 0x82, kNoPolicy = 0;
+  constexpr int64_t kNoPolicy = 0;
   struct {
     int64_t writing;
     bool is_closed;  // in between, as by a program that empties it first
@@ -337,11 +341,7 @@ TEST_CASE("a document that is cut while it is sent, and written anew after that,
     program.on_log = [&](const std::string& line) {
       if (line.starts_with("\tnot all data was written")) program.Resize("file", 0);
     };
-    program.on_transfer = [&](bool, Event& event) -> int64_t {
-      const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
-      event.Set(TarnCache_WriteData_BytesWritten, count / 2);
-      return count > 0 ? kSome : 0;
-    };
+    program.on_transfer = [](bool, Event& event) { return TakeHalf(event); };
     program.SetLogLevel(4);
     CHECK(program.Flush("file") == "");
     program.SetLogLevel(0);
