@@ -112,6 +112,7 @@ int Delivery::TellPermissions(const std::string& path) {
                       !files_.HasNewPermissions(path);
   if (!is_own) return EACCES;
   if (int error = remote_.GetStatus(path, &there)) return error;
+  if (S_ISDIR(there.st_mode) != S_ISDIR(here.st_mode)) return EACCES;
   const mode_t told = here.st_mode & (there.st_mode | S_IRWXU);
   if (told != there.st_mode) {
     there.st_mode = told;

@@ -165,6 +165,8 @@ int Remote::SetAttributes(const std::string& path, const struct stat& status, bo
                           int64_t* changed) const {
   struct stat there, wanted = status;
   if (files_.GetStatusNow(path, &there) != 0) return errno;
+  // A private file may have the new folder's name.
+  if (S_ISDIR(there.st_mode) != S_ISDIR(status.st_mode)) return 0;
   const bool is_known = changed != nullptr && !MayBeOther(there, *changed);
   if (keeps_permissions) wanted.st_mode = there.st_mode;
   if (int error = files_.SetAttributes(path, wanted)) return error;

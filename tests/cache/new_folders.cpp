@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <fstream>
 #include <functional>
 
 #include "platform/files/temp_folder.h"
@@ -31,4 +32,19 @@ TEST_CASE("a folder that leads to something new on the remote is at no time more
     umask(own);
     CHECK(fs::status(folder.Host("private")).permissions() == fs::perms::owner_all);
   }
+}
+
+TEST_CASE("a private file on the remote that has a new folder's name stays private") {
+  tarn::platform::TempFolder place, folder;
+  std::filesystem::create_directory(place.Host("names"));
+  std::ofstream(folder.Host("plan")) << "secret";
+  REQUIRE(chmod(folder.Host("plan").c_str(), 0600) == 0);
+  Remote remote(folder.Host().c_str(), place.Host(), true, 0);
+  remote.Find();
+  struct stat status = {};
+  status.st_mode = S_IFDIR | 0755;
+  CHECK(remote.MakeFolder("/plan") == 0);
+  CHECK(remote.SetAttributes("/plan", status, false) == 0);
+  REQUIRE(stat(folder.Host("plan").c_str(), &status) == 0);
+  CHECK((status.st_mode & ALLPERMS) == 0600);
 }
