@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "../shared/paths.h"
 #include "try_now.h"
 
 static constexpr int kOnlyWhole = -1;  // of Tell: the file has to be sent
@@ -42,6 +43,8 @@ int Delivery::End(const std::string& path) {
   struct stat wanted = status;  // nobody has set them: the folder there may have others for what is new
   if (error == 0 && files_.HasNewPermissions(path))
     wanted.st_mode = remote_.WithinDefaultList(path, status.st_mode);
+  for (const std::string& folder : FoldersAbove(path))  // somebody may have just made it private, for this
+    if (error == 0 && files_.IsUntold(folder)) (void)TellPermissions(folder);
   if (error == 0) error = remote_.Complete(path, wanted, &known, keeps_permissions);
   if (error == 0) error = RememberSent(path, known);
   if (error == 0) {

@@ -247,6 +247,16 @@ for file in remote/prices*; do
   if grep -q secret "$file"; then has "$file" 600; fi
 done
 
+# Nor does who makes a folder private, and then a document in it anew.
+mkdir mnt/salaries
+echo public >mnt/salaries/1
+await shows remote/salaries/1 public
+chmod 700 mnt/salaries
+rm mnt/salaries/1
+echo secret >mnt/salaries/1
+until grep -qs secret remote/salaries/1; do :; done
+has remote/salaries 700
+
 # Nor does he who takes a secret out, and then lets others see the document.
 mkdir -m 700 remote/own
 for i in 1 2 3; do echo secret >remote/own/$i; done
