@@ -1655,8 +1655,8 @@ enum {
  * - After a crash no changed byte counts as unchanged, and no byte as present that was never stored.
  * - When memory has run out, which is 200 or 0x08001101, or the container's disk has failed, 1117, close the cache and open it
  *   again. Nothing that was safe is lost, and until then WriteData may get nothing: the container couldn't note it.
- * - A file's context also comes after its last CloseFile, until all is written back. Give it the same one at each OpenFile: another
- *   may come in the middle of an upload or download.
+ * - A file's context also comes after its last CloseFile: until all is written back, and with BeforePurge as long as the cache is
+ *   open. Give it the same one at each OpenFile: another may come in the middle of an upload or download.
  * - Only the container of a closed cache can be copied, or one in a snapshot of the disk.
  * - A file that SetFileSize makes longer takes no room. But one write into its middle stores the zeros before or behind it: some
  *   gigabytes in one of 100 GB.
@@ -1673,8 +1673,9 @@ enum {
  * opening on. The others answer 0x48000001 meanwhile. 0x48000004 is the answer to a value that isn't taken.
  */
 enum {
-  TarnCache_Property_Active = 1,            // read only, bool: a cache is open
-  TarnCache_Property_AutoFlush = 2,         // bool 1, any time: changes are written back by themselves
+  TarnCache_Property_Active = 1,  // read only, bool: a cache is open
+  // Changes are written back by themselves. What CloseFile leaves while it is 0 waits until the file is opened and closed once more.
+  TarnCache_Property_AutoFlush = 2,         // bool 1, any time
   TarnCache_Property_Location = 3,          // text, any time: the container's folder
   TarnCache_Property_CacheName = 4,         // text: its name there
   TarnCache_Property_StorageSizeLimit = 5,  // int 0: MiB, 0 for none; beyond it files without changes go
@@ -1764,8 +1765,8 @@ enum {
   TarnCache_Method_Config = 7,              // text "Name=value" to set, "Name" to ask -> text
 
   // text FileId, int64* Size, int64* PrefetchSize, context. A Size of -1 leaves a file that the cache knows as it is; a
-  // smaller one than before cuts it, with changes that were not written back. PrefetchSize: 0 nothing, -1 all. When resizing
-  // or prefetching fails, the file is open nevertheless.
+  // smaller one than before cuts it, with changes that were not written back. PrefetchSize: 0 nothing, -1 all, in the background as long
+  // as the file is open. When resizing or prefetching fails, the file is open nevertheless.
   TarnCache_Method_OpenFile = 19,
   // text FileId, int64* Size, bool Local: it has no backend, int ReadBlockSize, int WriteBlockSize, int64* PrefetchSize,
   // context
@@ -1804,7 +1805,8 @@ enum {
   TarnCache_Method_GetFilePinned = 16,  // text FileId -> bool
   TarnCache_Method_SetFilePinned = 23,  // text FileId, bool Pinned: the cache never drops it by itself
   // text FileId, text NewFileId; also of an open file. What is on its way meanwhile is asked for or sent again, with
-  // the new id.
+  // the new id: the backend's file has to have that, too, since only changes are sent. For one that it doesn't have yet, as a copy, read
+  // all of it before, and call TouchFile for all of it then.
   TarnCache_Method_ChangeFileId = 10,
 
   // int Filter -> int64 Handle, -1 when there is none: 0 all files, or a sum of 0x1 with changes, 0x2 without, 0x4 local, 0x10
