@@ -1783,7 +1783,7 @@ enum {
   TarnCache_Method_WriteFile = 32,  // the same with a buffer to write -> bool; behind its end the file grows
   // text FileId, int Mode: 0 waits, 1 begins, 2 asks; int Delay in seconds, int unused -> int: 0 nothing to write back,
   // 1 there are changes, 2 they are being written, 3 they have been. What changes meanwhile follows half a minute later, or with
-  // the next call.
+  // the next call; but if the file was cut, once that rests for a second.
   TarnCache_Method_FlushFile = 15,
   // text FileId, int64* Position, int Size, bool Flush; the range counts as changed
   TarnCache_Method_TouchFile = 31,

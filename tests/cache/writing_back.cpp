@@ -324,35 +324,78 @@ TEST_CASE("a document that is saved anew while its pieces are sent isn't sent be
   program.Close("file");
 }
 
-TEST_CASE("a document that is cut while it is sent, and written anew after that, doesn't wait for a flush") {
+// By the next version of the document, which begins between two pieces.
+static void BreakUploadOff(Program& program, bool is_renamed) {
+  const std::string name = is_renamed ? "renamed" : "document";
+  program.Open("document", 0);
+  program.Write("document", 0, Digits());
+  program.on_log = [&program, name](const std::string& line) {
+    if (line.starts_with("\tnot all data was written")) program.Resize(name, 0);
+  };
+  program.on_transfer = [](bool, Event& event) { return TakeHalf(event); };
+  if (is_renamed) program.RenameAtTransfer("document", name);
+  program.SetLogLevel(4);
+  CHECK(program.Flush("document") == "");
+  program.SetLogLevel(0);
+  program.on_transfer = nullptr;
+  if (is_renamed)
+    CHECK(program.Do(TarnCache_Method_ChangeFileId, {Address(name), Address("document")}) == "");
+}
+
+TEST_CASE("a version that breaks the last one's upload off arrives without a flush, however it is saved") {
   constexpr int64_t kNoPolicy = 0;
-  struct {
-    int64_t writing;
-    bool is_closed;  // in between, as by a program that empties it first
-  } constexpr kCases[] = {{0x2808, false}, {0x1802, false}, {0x2808, true}};
-  for (const auto& [writing, is_closed] : kCases) {
-    CAPTURE(writing);
-    CAPTURE(is_closed);
-    Settings settings = WithCapabilities(writing);
+  const auto save = [](Program& program) { program.Write("document", 0, "newer"); };
+  const struct {
+    const char* how;
+    std::function<void(Program&)> save;
+    int64_t writing = 0x2808;
+    bool is_renamed = false;
+  } cases[] = {
+      {"at once", save},
+      {"at once, to a backend that appends", save, 0x1802},
+      {"under another name", save, 0x2808, true},
+      {"by two programs, of which one empties it",
+       [&](Program& program) {
+         program.Close("document");
+         program.Open("document", 0);
+         save(program);
+       }},
+      {"in two parts, of which one has arrived",
+       [](Program& program) {
+         program.Write("document", 0, "new");
+         CHECK(Await(program, [&] { return program.Stored("document") == "new"; }));
+         program.Write("document", 3, "er");
+       }},
+      {"twice, and the second time when the upload of the first one begins",
+       [&](Program& program) {
+         std::atomic<bool> is_cut{false};
+         program.on_log = [&](const std::string& line) {
+           if (line == "Writer task started") program.Resize("document", 0), is_cut = true;
+         };
+         program.SetLogLevel(4);
+         program.Write("document", 0, "new");
+         CHECK(Await(program, [&] { return is_cut.load(); }));
+         program.SetLogLevel(0);
+         save(program);
+       }},
+      {"again and again, without a rest",
+       [&](Program& program) {
+         CHECK(Await(program, [&] {
+           program.Resize("document", 0);
+           save(program);
+           return program.Stored("document") == "newer";
+         }));
+       }},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(std::string(c.how));
+    Settings settings = WithCapabilities(c.writing);
     settings.emplace_back(TarnCache_Property_FlushPolicy, kNoPolicy);
     Program program(settings);
-    program.Open("file", 0);
-    program.Write("file", 0, Digits());
-    program.on_log = [&](const std::string& line) {
-      if (line.starts_with("\tnot all data was written")) program.Resize("file", 0);
-    };
-    program.on_transfer = [](bool, Event& event) { return TakeHalf(event); };
-    program.SetLogLevel(4);
-    CHECK(program.Flush("file") == "");
-    program.SetLogLevel(0);
-    program.on_transfer = nullptr;
-    if (is_closed) {
-      program.Close("file");
-      program.Open("file", 0);
-    }
-    program.Write("file", 0, "newer");
-    CHECK(Await(program, [&] { return program.Stored("file") == "newer"; }));
-    program.Close("file");
+    BreakUploadOff(program, c.is_renamed);
+    c.save(program);
+    CHECK(Await(program, [&] { return program.Stored("document") == "newer"; }));
+    program.Close("document");
   }
 }
 

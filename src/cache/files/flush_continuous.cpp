@@ -42,11 +42,10 @@ void FlushPass::StartOver(Course* course) const {
     course->series.place = TransferFlag::kRestarted;
 }
 
-FileRange FlushPass::NextOnCourse(Course* course) {
+FileRange FlushPass::NextOnCourse(Course* course) const {
   const FileRanges& queue = writer_.queue_;
   const int64_t smallest_size = std::exchange(writer_.smallest_size_, file_.Size());
   writer_.size_there_ = file_.Size();
-  if (!arrives_whole_ && course->position > smallest_size) was_cut_ = true;
   if (queue.IsEmpty() || course->position == file_.Size()) return {};
   if (course->position == Course::kNowhere) {
     StartOver(course);

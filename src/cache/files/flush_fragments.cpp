@@ -33,7 +33,6 @@ int FlushPass::FlushFragments() {
       CacheLock lock(writer_.mutex_);
       writer_.AwaitTurn(lock);
       if (writer_.size_there_ < rest.start) {  // it was cut: a piece from here on would follow zeros
-        was_cut_ = true;
         if (++restarts > kMostRestarts) return 0;
         rest = {writer_.size_there_, std::max(rest.end, file_.Size())};
       }

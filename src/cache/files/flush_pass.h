@@ -20,8 +20,6 @@ class FlushPass {
   int Run();
   // Neither the block size nor the id has changed: then all begins anew.
   bool IsAsBegun() const { return BlockSize() == block_size_ && file_.IdChanges() == id_changes_; }
-  // To less than was sent, as by who saves a document again: the backend may have parts of two versions until it gets that.
-  bool WasCut() const { return was_cut_; }
 
  private:
   static constexpr int kMostRestarts = 3;  // a file that is written all the time would never arrive
@@ -64,7 +62,7 @@ class FlushPass {
 
   // With the writer's lock held, the next piece of each way; empty when nothing is left.
   FileRange NextFragment(FileRange rest) const;
-  FileRange NextOnCourse(Course* course);
+  FileRange NextOnCourse(Course* course) const;
   void StartOver(Course* course) const;
   const char* ReasonToRestart(const Course& course, int64_t smallest_size) const;
   bool StartsAtZero() const;
@@ -82,7 +80,6 @@ class FlushPass {
   FileRange taken_;                   // the piece that is neither sent nor queued again; empty for none
   FileWriter::TransferPtr transfer_;  // its own
   bool arrives_whole_ = false;        // the backend may show nothing of it before the last piece
-  bool was_cut_ = false;
   int32_t last_flags_ = 0;
 };
 

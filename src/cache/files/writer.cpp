@@ -252,6 +252,7 @@ int FileWriter::Cut(int64_t size, IdCount since) {
     is_resizing_ = is_meant && size < old_size;
     changed_.notify_all();
     if (!is_resizing_) return is_meant ? 0 : kOtherId;  // another thread has cut it
+    NoteNewVersion();
   }
   const int error = file_.SaveSmallerSize(size, since, [&] {
     CacheLock lock(mutex_);

@@ -42,7 +42,8 @@ class FileWriter {
   [[nodiscard]] int AddChangedRange(FileRange range, IdCount since);
 
   // Writes back what is queued, after the delay at the latest. What is written meanwhile is due half a minute later, or when it is
-  // asked for: a file that is written all the time isn't sent all the time.
+  // asked for: a file that is written all the time isn't sent all the time. But a new version that breaks the upload of the last
+  // one off is due in a second.
   [[nodiscard]] int Start(uint64_t delay_seconds) { return Start(delay_seconds, nullptr); }
   // The same, and returns when all that was queued is sent, or a pass failed.
   [[nodiscard]] int StartAndWait(uint64_t delay_seconds);
@@ -106,6 +107,8 @@ class FileWriter {
   void QueueChangesIn(FileRange range);
   bool HasQueued() const { return !queue_.IsEmpty() || misses_changes_ || lacks_end_; }
   bool HasWork() const { return HasQueued() || tells_size_; }
+  void NoteNewVersion();
+  bool Hurries() const { return platform::GetTickCount64() < hurries_until_; }
   void BeginPostFlushAction();
 
   CachedFile& file_;
@@ -126,7 +129,8 @@ class FileWriter {
   TaskPool::TaskPtr task_;
   std::shared_ptr<CancelToken> token_;
   uint64_t due_ = platform::kNever;  // tick, for what the last pass has left
-  bool was_cut_ = false;             // during that pass: what is written anew is due once it rests
+  bool has_sent_parts_ = false;      // the pass that is under way, and the backend shows them
+  uint64_t hurries_until_ = 0;       // tick; before it a second's rest is enough
   PostFlushAction post_flush_action_;
   int error_ = 0;
 };

@@ -24,7 +24,7 @@ std::atomic<int> post_flush_actions{0};
 
 int FileWriter::Start(uint64_t delay_seconds, TaskPool::TaskPtr* awaited) {
   CacheLock lock(mutex_);
-  const uint64_t delay = (was_cut_ ? std::min<uint64_t>(delay_seconds, 1) : delay_seconds) * kSecond;
+  const uint64_t delay = (Hurries() ? std::min<uint64_t>(delay_seconds, 1) : delay_seconds) * kSecond;
   if (task_ != nullptr) {
     CacheLog(LogLevel::kDetails, "Writer task is already running");
     // A pass that is under way may have passed the newest changes.
@@ -67,13 +67,14 @@ int FileWriter::Run(CancelToken& token) {
       CacheLock lock(mutex_);
       lock.Wait(changed_, [this] { return !is_held_back_; });
       due_ = platform::kNever;
+      // This pass may come in the middle of a save: the rest of that hurries, too.
+      hurries_until_ = std::min(hurries_until_, platform::TickAfter(kRest));
     }
-    bool is_as_begun = true, was_cut = false;
+    bool is_as_begun = true;
     const int result = WithoutThrowing([&] {
       FlushPass pass(file_, token);
       const int error = pass.Run();
       is_as_begun = pass.IsAsBegun();
-      was_cut = pass.WasCut();
       return error;
     });
     CacheLock lock(mutex_);
@@ -87,7 +88,8 @@ int FileWriter::Run(CancelToken& token) {
       continue;
     }
     due_ = is_left ? std::min(due_, platform::TickAfter(kRest)) : platform::kNever;
-    was_cut_ = was_cut && result == 0;
+    has_sent_parts_ = false;
+    if (result != 0 && result != CacheError::kCancelled) hurries_until_ = 0;  // the backend is spared
     if (result == CacheError::kCancelled)
       CacheLog(LogLevel::kDetails, "Writer task finished due to TRD_CACHE_INTERNAL_OPERATION_CANCELED");
     else if (result != 0)
@@ -103,8 +105,20 @@ int FileWriter::Run(CancelToken& token) {
 
 bool FileWriter::IsDue(uint64_t tick) const {
   CacheLock lock(mutex_);
-  const bool is_due = due_ <= tick || (was_cut_ && tick >= file_.LastWriteTick() + kSecond);
+  const bool is_due = due_ <= tick || (tick < hurries_until_ && tick >= file_.LastWriteTick() + kSecond);
   return task_ == nullptr && is_due && HasQueued();
+}
+
+// Who cuts a file saves it anew. Where the backend has only parts of the last version, it shows a mix of two until it gets this one.
+void FileWriter::NoteNewVersion() {
+  if (!HasQueued()) {
+    hurries_until_ = 0;
+  } else if (has_sent_parts_) {
+    hurries_until_ = platform::kNever;
+  } else if (Hurries()) {  // the last one had no rest, and this one may have none
+    hurries_until_ = platform::kNever;
+    due_ = std::min(due_, platform::TickAfter(kSecond));
+  }
 }
 
 // On a task of its own, as it waits for the calls in the file, and one of them may wait for this writer. What can't begin is left
