@@ -27,12 +27,12 @@ class Delivery {
   int Change(const std::string& path, const std::function<int()>& change);
   int End(const std::string& path);  // all of it was sent: it takes its name there
   void TellNews(const std::string& path);
-  bool HasSentAll(const std::string& path);
   // Those that were set here, to whichever file is there, but for what they give to others: that one may hold what is to go from the
   // text before, or what a colleague has just made private. EACCES for none.
   int TellPermissions(const std::string& path);
 
  private:
+  bool HasSentAll(const std::string& path);
   int RememberSent(const std::string& path, const KnownVersions& known);
   void KeepNews(News::Item news, int error);
   int Tell(const std::string& path, News::Kind kind);

@@ -192,19 +192,24 @@ void LocalFiles::NoteWriting(int descriptor, bool is_writing) {
   flock(descriptor, is_writing ? LOCK_SH : LOCK_UN);  // also ends with the descriptor
 }
 
-void LocalFiles::NoteFinished(const std::string& path, bool is_finished) {
-  const std::lock_guard lock(mutex_);
-  if (is_finished)
-    finished_.insert(path);
-  else
-    finished_.erase(path);
+LocalFiles::Finished::Finished(LocalFiles& files, const std::vector<std::string>& paths)
+    : files_(files), paths_(paths) {
+  const std::lock_guard lock(files_.mutex_);
+  files_.finished_.insert(this);
+}
+
+LocalFiles::Finished::~Finished() {
+  const std::lock_guard lock(files_.mutex_);
+  files_.finished_.erase(this);
 }
 
 bool LocalFiles::IsHalfWritten(const std::string& path) {
   constexpr int64_t kRest = 20;  // seconds; a little later the cache sends it
   {
     const std::lock_guard lock(mutex_);
-    if (finished_.contains(path)) return false;
+    if (std::ranges::any_of(finished_,
+                            [&](const Finished* all) { return std::ranges::count(all->paths_, path) > 0; }))
+      return false;
   }
   const Descriptor file = names_.Open(path, O_RDONLY);
   struct stat status;

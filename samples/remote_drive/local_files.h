@@ -51,7 +51,19 @@ class LocalFiles {
   // or rests, the file may lack the half.
   static void NoteWriting(int descriptor, bool is_writing = true);
   bool IsHalfWritten(const std::string& path);
-  void NoteFinished(const std::string& path, bool is_finished = true);     // whatever its writers may say
+  // As long as this lives, and `paths` with it, none of these is, whatever their writers may say.
+  class Finished {
+   public:
+    Finished(LocalFiles& files, const std::vector<std::string>& paths);
+    ~Finished();
+    Finished(const Finished&) = delete;
+    Finished& operator=(const Finished&) = delete;
+
+   private:
+    friend LocalFiles;
+    LocalFiles& files_;
+    const std::vector<std::string>& paths_;
+  };
   bool HasChanges(const std::string& path) { return Is(kChanged, path); }  // that the remote lacks
   std::vector<std::string> ListChanged();
   int SendAnew(const std::string& path);  // although no byte has changed
@@ -206,7 +218,7 @@ class LocalFiles {
   std::mutex mutex_;  // guards the next three
   std::vector<std::string> discarded_;
   std::set<std::string> written_;  // perhaps no longer
-  std::set<std::string> finished_;
+  std::set<const Finished*> finished_;
 
   std::mutex large_mutex_;  // guards the next one; taken before the others
   // That programs have begun to change, and when.

@@ -54,14 +54,15 @@ void OlderTexts::Send(const std::string& path) {
   constexpr std::chrono::seconds kLongest{10};
   std::vector<std::string> found;
   Find(path, &found);
-  for (const std::string& file : found) files_.NoteFinished(file);  // although others may keep it open
-  RunSideBySide(found.size(), [&](size_t i) { (void)files_.SendNow(found[i]); });
-  const auto end = Now() + kLongest;
-  const auto is_waiting = [&](const std::string& id) { return files_.HasChanges(id); };
-  while (remote_.Answers() && Now() < end && std::ranges::any_of(found, is_waiting))
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  {
+    const LocalFiles::Finished finished(files_, found);  // although others may keep them open
+    RunSideBySide(found.size(), [&](size_t i) { (void)files_.SendNow(found[i]); });
+    const auto end = Now() + kLongest;
+    const auto is_waiting = [&](const std::string& id) { return files_.HasChanges(id); };
+    while (remote_.Answers() && Now() < end && std::ranges::any_of(found, is_waiting))
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
   RunSideBySide(found.size(), [&](size_t i) {
-    files_.NoteFinished(found[i], false);
     if (remote_.Answers() && news_.Has(found[i])) delivery_.TellNews(found[i]);
   });
 }
