@@ -86,7 +86,8 @@ void Delivery::TellNews(const std::string& path) {
     // A file's size must not arrive beside its bytes.
     const NameGate::Pass pass(gate_, is_folder ? NameGate::kTransfer : NameGate::kChange, {path});
     const bool is_open = files_.IsOpen(path) && !HasSentAll(path);
-    if (is_open || files_.HasChanges(path)) {            // the bytes will bring along the rest
+    // The bytes will bring along the rest, or go before.
+    if (is_open || files_.HasChanges(path) || files_.SendsTextsFirst(path)) {
       if (news_.Has(path)) (void)TellPermissions(path);  // what is private can't wait
       return;
     }

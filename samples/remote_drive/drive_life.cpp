@@ -110,7 +110,9 @@ void RemoteDrive::KeepInTouch() {
   const std::vector<std::string> paths = news_.Paths();
   const auto end = std::chrono::steady_clock::now() + kLongest;
   RunSideBySide(paths.size(), [&](size_t i) {
-    if (is_there && remote_.IsThere() && std::chrono::steady_clock::now() < end) delivery_.TellNews(paths[i]);
+    if (!is_there || !remote_.IsThere() || std::chrono::steady_clock::now() >= end) return;
+    delivery_.TellNews(paths[i]);
+    older_texts_.SendFirst(paths[i]);
   });
 }
 

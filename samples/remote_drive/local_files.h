@@ -120,6 +120,10 @@ class LocalFiles {
   void NoteUntold(const std::string& folder, bool is_untold) { WriteNote(folder, kUntold, is_untold); }
   bool IsUntold(const std::string& folder) const { return ReadNote(folder, kUntold) != 0; }
 
+  // Whether it hears of what a folder's permissions give to others only once it has the texts in that.
+  void NoteTextsFirst(const std::string& folder, bool go_first) { WriteNote(folder, kTextsFirst, go_first); }
+  bool SendsTextsFirst(const std::string& folder) const { return ReadNote(folder, kTextsFirst) != 0; }
+
   // Whether the remote refuses what is changed in a folder: it would never arrive.
   void NoteReadOnly(const std::string& folder, bool is_read_only) {
     WriteNote(folder, kReadOnly, is_read_only);
@@ -190,6 +194,7 @@ class LocalFiles {
   static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
   static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";
   static constexpr char kDoubt[] = "user.doubt";  // the change time that the bytes here belong to
+  static constexpr char kTextsFirst[] = "user.texts-first";
   static constexpr char kTakenAlong[] = "user.taken-along", kWhole[] = "user.whole";
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
   void MendNotes();

@@ -16,7 +16,15 @@ void OlderTexts::SendBeforeMove(const std::string& from, const std::string& to) 
 void OlderTexts::SendBeforeChmod(const std::string& folder, mode_t mode) {
   struct stat status;
   const bool is_folder = files_.Look(folder, &status) == 0 && S_ISDIR(status.st_mode);
-  if (is_folder && (LetIn(folder) & mode & ~status.st_mode) != 0) Send(folder);
+  if (!is_folder || (LetIn(folder) & mode & ~status.st_mode) == 0) return;
+  Send(folder);
+  if (!remote_.Answers() && !files_.HasNewPermissions(folder)) files_.NoteTextsFirst(folder, true);
+}
+
+void OlderTexts::SendFirst(const std::string& folder) {
+  if (!files_.SendsTextsFirst(folder)) return;
+  Send(folder);
+  if (remote_.Answers()) files_.NoteTextsFirst(folder, false);
 }
 
 // Besides the owner, through the folders above.

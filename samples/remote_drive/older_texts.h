@@ -18,6 +18,8 @@ class OlderTexts {
   // They wait some seconds at most, and only when this lets more people in. A file's own permissions go along with its text.
   void SendBeforeMove(const std::string& from, const std::string& to);
   void SendBeforeChmod(const std::string& folder, mode_t mode);
+  // As long as the remote is away they can't go before. So they do once it is back: for each folder of which it has yet to hear.
+  void SendFirst(const std::string& folder);
 
  private:
   mode_t LetIn(const std::string& path) const;

@@ -283,6 +283,18 @@ shows remote/own/2 2
 has "$(find remote/own -name ".tarn*")" 600
 exec 5<&-
 
+# Nor while the remote is away, of which it hears later.
+mkdir -m 700 remote/bonuses
+echo secret >remote/bonuses/1
+await test -e mnt/bonuses/1
+touch remote/.offline
+sleep 1.5
+echo 1 >mnt/bonuses/1
+chmod 755 mnt/bonuses
+rm remote/.offline
+await has remote/bonuses 755
+shows remote/bonuses/1 1
+
 # Nor does who keeps his private one as a backup, and sets the new one's permissions only once that is closed.
 mkdir mnt/diaries
 for i in $(seq 20); do echo old >mnt/diaries/$i; done
