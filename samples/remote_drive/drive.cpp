@@ -504,9 +504,9 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
     (void)files_.NoteReplaced(replaced, "");
     ShowUntilReplaced(replaced, to);
   }
-  // The others have none, or what a colleague has just saved, which the next save there may replace until this one has arrived.
-  const bool is_awaited = former_names_.Has(to) || (!IsHidden(to) && !files_.TakenAlong(to).empty());
-  if (error == 0 && is_awaited && files_.HasChanges(to)) files_.SendNow(to);
+  if (error == 0 && former_names_.Has(to) && files_.HasChanges(to)) files_.SendNow(to);
+  // What a colleague has just saved went along. The next save there may replace that until this one has arrived.
+  if (error == 0 && !IsHidden(to) && !files_.TakenAlong(to).empty()) older_texts_.Send(to);
   return error;
 }
 

@@ -20,12 +20,13 @@ class OlderTexts {
   void SendBeforeChmod(const std::string& folder, mode_t mode);
   // As long as the remote is away they can't go before. So they do once it is back: for each folder of which it has yet to hear.
   void SendFirst(const std::string& folder);
+  // At once, whoever has them open, and waits as long.
+  void Send(const std::string& path);
 
  private:
   mode_t LetIn(const std::string& path) const;
   void Find(const std::string& path, std::vector<std::string>* found);
   void Hide(const std::string& path) const;
-  void Send(const std::string& path);
 
   const Remote& remote_;
   LocalFiles& files_;

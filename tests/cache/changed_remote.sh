@@ -197,17 +197,16 @@ rm mnt/notes~
 await shows remote/notes ours
 shows remote/notes\ * theirs
 
-# Nor when an earlier save from here was still on its way, and he is the next to save in such a program.
+# Nor when an earlier save from here hasn't arrived, since a viewer has it open.
 echo old >mnt/ledger
 await shows remote/ledger old
+exec 5<mnt/ledger
 echo first >mnt/ledger
 echo theirs >remote/ledger
 mv mnt/ledger mnt/ledger~
-echo ours >mnt/ledger
-await shows remote/ledger ours
-sleep 1 # by itself it would go later
-mv remote/ledger remote/ledger~
 shows remote/ledger\ * theirs
+echo ours >mnt/ledger
+exec 5<&-
 
 # The same with a viewer beside it, while a colleague saves the old one.
 echo old >mnt/viewed
