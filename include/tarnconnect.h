@@ -1767,6 +1767,8 @@ enum {
   // text FileId, int64* Size, int64* PrefetchSize, context. A Size of -1 leaves a file that the cache knows as it is; a
   // smaller one than before cuts it, with changes that were not written back. PrefetchSize: 0 nothing, -1 all, in the background as long
   // as the file is open. When resizing or prefetching fails, the file is open nevertheless.
+  // Who asks the backend for the size lets nobody else open the file from then on until OpenFile has returned: what another thread has
+  // added meanwhile would be cut.
   TarnCache_Method_OpenFile = 19,
   // text FileId, int64* Size, bool Local: it has no backend, int ReadBlockSize, int WriteBlockSize, int64* PrefetchSize,
   // context
@@ -1804,9 +1806,9 @@ enum {
   TarnCache_Method_GetFileStatus = 18,
   TarnCache_Method_GetFilePinned = 16,  // text FileId -> bool
   TarnCache_Method_SetFilePinned = 23,  // text FileId, bool Pinned: the cache never drops it by itself
-  // text FileId, text NewFileId; also of an open file. What is on its way meanwhile is asked for or sent again, with
-  // the new id: the backend's file has to have that, too, since only changes are sent. For one that it doesn't have yet, as a copy, read
-  // all of it before, and call TouchFile for all of it then.
+  // text FileId, text NewFileId; also of an open file: whoever has it open goes on with the new id, as the old one may soon be another
+  // file's. What is on its way meanwhile is asked for or sent again, with the new id. The backend's file has to have that, too, since only
+  // changes are sent: for one that it doesn't have yet, as a copy, read all of it before, and call TouchFile for all of it then.
   TarnCache_Method_ChangeFileId = 10,
 
   // int Filter -> int64 Handle, -1 when there is none: 0 all files, or a sum of 0x1 with changes, 0x2 without, 0x4 local, 0x10
