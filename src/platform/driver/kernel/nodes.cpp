@@ -44,7 +44,7 @@ uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64
   }
   if (node == 0) {
     auto same_file = has_other_names ? ids_.find(id) : ids_.end();
-    node = same_file != ids_.end() ? same_file->second : ++last_;
+    node = same_file != ids_.end() ? same_file->second : NumberFor(place, type);
     Attach(node, place);
     if (S_ISDIR(type) && id != 0 && FindPathOf(place, &nodes_[node].told_path)) nodes_[node].told_id = id;
   }
@@ -161,6 +161,7 @@ bool KernelNodes::IsRemembered(uint64_t folder, std::u16string_view name) {
 void KernelNodes::LetGo(uint64_t node) {
   auto found = nodes_.find(node);
   if (node == kRoot || found == nodes_.end() || found->second.times > 0 || found->second.children > 0) return;
+  if (!found->second.places.empty()) KeepNumber(node, found->second.places.front(), found->second.type);
   while (!found->second.places.empty()) {
     const Place place = std::move(found->second.places.back());
     found->second.places.pop_back();
@@ -168,6 +169,28 @@ void KernelNodes::LetGo(uint64_t node) {
   }
   if (auto same = ids_.find(found->second.id); same != ids_.end() && same->second == node) ids_.erase(same);
   nodes_.erase(node);
+}
+
+static uint64_t NumberKey(uint64_t folder, std::u16string_view name, uint32_t type) {
+  return std::hash<std::u16string_view>()(name) ^ (folder * 0x9E3779B97F4A7C15 + type);
+}
+
+// Without memory it gets another one.
+void KernelNodes::KeepNumber(uint64_t node, const Place& place, uint32_t type) {
+  constexpr size_t kMost = 250'000;
+  try {
+    if (numbers_.size() >= kMost) older_numbers_ = std::exchange(numbers_, {});
+    numbers_[NumberKey(place.folder, place.name, type)] = node;
+  } catch (const std::bad_alloc&) {
+  }
+}
+
+uint64_t KernelNodes::NumberFor(const Place& place, uint32_t type) {
+  const uint64_t key = NumberKey(place.folder, place.name, type);
+  for (auto* numbers : {&numbers_, &older_numbers_})
+    if (const auto kept = numbers->extract(key); !kept.empty() && !nodes_.contains(kept.mapped()))
+      return kept.mapped();
+  return ++last_;
 }
 
 bool KernelNodes::FindPath(uint64_t node, std::u16string* path) {

@@ -1,5 +1,6 @@
 // The names that the kernel knows of a volume, by the numbers that it uses for them. A node keeps its number while the
-// kernel remembers it, also when its file is renamed or deleted. Any thread may call.
+// kernel remembers it, also when its file is renamed or deleted, and has it again when the kernel asks for the name once more.
+// Any thread may call.
 #pragma once
 
 #include <sys/stat.h>
@@ -151,6 +152,9 @@ class KernelNodes {
   static std::vector<std::shared_ptr<OpenFile>> OpenOf(const Node& node);
   static bool MayBe(const Node& node, uint64_t id);
   void LetGo(uint64_t node);
+  // Programs take a file with another number for another file: git stops a rebase, and backups save it again.
+  void KeepNumber(uint64_t node, const Place& place, uint32_t type);
+  uint64_t NumberFor(const Place& place, uint32_t type);
   void MoveTo(const Place& place, uint64_t node);  // which has no other name then
   void Attach(uint64_t node, const Place& place);
   void Detach(uint64_t node, const Place& place);
@@ -163,6 +167,8 @@ class KernelNodes {
   std::unordered_map<Place, std::u16string, PlaceHash, SamePlace> spellings_;
   std::unordered_set<Place, PlaceHash, SamePlace> missing_;
   std::unordered_map<uint64_t, uint64_t> ids_;
+  std::unordered_map<uint64_t, uint64_t> numbers_,
+      older_numbers_;  // of what the kernel has forgotten, by NumberKey
 };
 
 }  // namespace tarn::platform::driver

@@ -62,6 +62,20 @@ TEST_CASE("a node follows its names, and goes when the kernel has forgotten it")
 }
 
 TEST_CASE(
+    "a file has its number again when the kernel has forgotten it, and another one than a deleted file") {
+  constexpr uint64_t kRoot = KernelNodes::kRoot;
+  KernelNodes nodes;
+  const uint64_t folder = nodes.Remember(kRoot, u"folder", 0, false, S_IFDIR);
+  const uint64_t file = nodes.Remember(folder, u"a", 0, false, S_IFREG);
+  nodes.Forget(file, 1);
+  nodes.Forget(folder, 1);
+  CHECK(nodes.Remember(kRoot, u"folder", 0, false, S_IFDIR) == folder);
+  CHECK(nodes.Remember(folder, u"a", 0, false, S_IFREG) == file);
+  nodes.Remove(folder, u"a");  // a program still has it open
+  CHECK(nodes.Remember(folder, u"a", 0, false, S_IFREG) != file);
+}
+
+TEST_CASE(
     "a file that programs have open by one node isn't opened by another: each would keep other data of it") {
   KernelNodes nodes;
   const uint64_t old = nodes.Remember(KernelNodes::kRoot, u"old", 7, false);
