@@ -3,12 +3,14 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
 #include <cstring>
 #include <optional>
+#include <string_view>
 #include <utility>
 
 #include "../shared/paths.h"
@@ -253,11 +255,11 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     if (error != 0 || !is_other_kind) return error;  // the bytes will bring along what differs
   }
   std::optional<Readers::Exchange> exchange(std::in_place, readers_, path);
-  const int error = Undisturbed(path, [&](bool is_in_use) {
+  const int error = Undisturbed(path, [&](Usage usage) {
     struct stat now;
     const bool is_untold = there == nullptr && files_.Look(path, &now) == 0 && MayBeUntold(path, now);
     const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
-    return may_be_ours && !is_untold ? EAGAIN : Settle(path, there, is_in_use);
+    return may_be_ours && !is_untold ? EAGAIN : Settle(path, there, usage);
   });
   exchange.reset();
   // Whoever has it open all day would be without it when the remote goes. But one that others add to all the time, and that is only
@@ -292,7 +294,7 @@ int Comparison::See(const std::string& folder) {
   for (const FolderEntry& entry : there) {
     const std::string path = folder + entry.name;
     const bool is_new = entry.status.st_mode != 0 && files_.Lacks(path);
-    const auto settle = [&](bool is_in_use) { return Settle(path, &entry.status, is_in_use); };
+    const auto settle = [&](Usage usage) { return Settle(path, &entry.status, usage); };
     if (int failed = is_new ? Undisturbed(path, settle) : 0) error = failed;
   }
   if (error == 0) files_.NoteUnseen(folder, false);
@@ -300,11 +302,11 @@ int Comparison::See(const std::string& folder) {
 }
 
 int Comparison::Look(const std::string& path) {
-  return Undisturbed(path, [&](bool is_in_use) {
+  return Undisturbed(path, [&](Usage usage) {
     struct stat there;
     const int error = remote_.GetStatus(path, &there);
     if (error != 0 && error != ENOENT) return error;
-    const int settled = Settle(path, error == 0 ? &there : nullptr, is_in_use);
+    const int settled = Settle(path, error == 0 ? &there : nullptr, usage);
     if (error == ENOENT && settled == kGoes)
       files_.NoteUnseen(FolderOf(path), true);  // perhaps all of it has
     return settled;
@@ -343,33 +345,34 @@ void Comparison::LookBeforeOpen(const std::string& path) {
   (void)Look(path);
 }
 
-int Comparison::Undisturbed(const std::string& path, const std::function<int(bool is_in_use)>& settle) {
+int Comparison::Undisturbed(const std::string& path, const std::function<int(Usage usage)>& settle) {
   // Or it couldn't be deleted while it is open.
   const NameGate::Pass writing(writing_, NameGate::kChange, {path});
-  const bool is_in_use = files_.IsOpen(path);
+  const Usage usage = !files_.IsOpen(path) ? kUnused : IsProgram(path) ? kMayRun : kOpen;
   const auto run = [&](const std::function<int()>& work) {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
     return work();
   };
   // The last to close a file waits for what is being read, and that may wait for the gate.
   const bool is_open = files_.cache().HasFile(path) && files_.Open(path) == 0;
-  int error = run([&] { return settle(is_in_use); });
-  if (is_open) files_.Close(path);
+  const Descriptor opened = files_.names().Open(path, O_PATH);
+  int error = run([&] { return settle(usage); });
+  if (is_open && !files_.CloseOlder(opened.Get())) files_.Close(path);
   if (error == kGoes) {
     error = run([&] { return files_.IsOpen(path) || HasChangesBelow(path) ? 0 : Tell(files_.Forget(path)); });
-    if (error == 0) error = run([&] { return settle(is_in_use); });
+    if (error == 0) error = run([&] { return settle(usage); });
     if (error == kGoes) error = 0;  // the next time
   }
   files_.DeleteDiscarded();
   return error;
 }
 
-int Comparison::Settle(const std::string& path, Status there, bool is_in_use) {
+int Comparison::Settle(const std::string& path, Status there, Usage usage) {
   struct stat here;
   if (files_.Look(path, &here) != 0) return there != nullptr ? Tell(files_.Add(path, *there)) : 0;
   if (there != nullptr && S_ISDIR(here.st_mode) != S_ISDIR(there->st_mode)) return kGoes;
   if (there == nullptr && MayBeUntold(path, here)) news_.Note(path);
-  if (S_ISREG(here.st_mode)) return SettleFile(path, here, there, is_in_use);
+  if (S_ISREG(here.st_mode)) return SettleFile(path, here, there, usage);
   return there != nullptr ? 0 : SettleFolder(path);
 }
 
@@ -411,14 +414,14 @@ int Comparison::SettleFolder(const std::string& path) {
   return Tell(0);
 }
 
-int Comparison::SettleFile(const std::string& path, const struct stat& here, Status there, bool is_in_use) {
+int Comparison::SettleFile(const std::string& path, const struct stat& here, Status there, Usage usage) {
   if (files_.HasChanges(path) || news_.Has(path)) return 0;
-  if (there != nullptr) return SettleVersions(path, here, *there, is_in_use);
+  if (there != nullptr) return SettleVersions(path, here, *there, usage);
   return kGoes;
 }
 
 int Comparison::SettleVersions(const std::string& path, const struct stat& here, const struct stat& there,
-                               bool is_in_use) {
+                               Usage usage) {
   const Version now = VersionOf(there);
   const KnownVersions known = files_.Known(path);
   const bool may_be_other = files_.IsInDoubt(path) || remote_.MayBeOther(there, known.changed);
@@ -426,27 +429,45 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
     const bool is_own = VersionOf(here) != now || files_.HasOwnPermissions(path, here);
     const bool is_told = HasCompared(path) || AreAlike(here, there) || !is_own;
     if (!is_told || here.st_size != there.st_size) return news_.Note(path), 0;
-    if (may_be_other && is_in_use) return Follow(path, there);
+    if (may_be_other && usage != kUnused) return Follow(path, there, usage);
     if (may_be_other) files_.NoteDoubt(path);
     return Tell(files_.ShowThere(path, there));
   }
   // Those that were set here since both sides had the same are told first.
   const bool has_new_mode = files_.HasOwnPermissions(path, here) && !files_.HasNewPermissions(path);
   if (has_new_mode && !HasCompared(path)) return news_.Note(path), 0;
-  if (may_be_other) return Follow(path, there);
+  if (may_be_other) return Follow(path, there, usage);
   // The remote has lost what it took, as in a power cut, or never got it.
   if (now == known.there && here.st_size > 0) return files_.SendAnew(path);
   if (now == known.there) return news_.Note(path), 0;
-  return Follow(path, there);
+  return Follow(path, there, usage);
 }
 
-int Comparison::Follow(const std::string& path, const struct stat& there) {
+// Which is here as a whole.
+bool Comparison::IsProgram(const std::string& path) const {
+  constexpr std::string_view kStarts[] = {"#!", "\177ELF"};
+  std::array<char, 4> start = {};
   struct stat here;
-  if (files_.IsOpen(path) && files_.Look(path, &here) == 0)
-    files_.versions().Replace(path, there.st_ino, here.st_ino);
+  const bool may_be = files_.Look(path, &here) == 0 && S_ISREG(here.st_mode) &&
+                      (here.st_mode & S_IXUSR) != 0 && here.st_size >= std::ssize(start) &&
+                      !files_.LacksSome(path);
+  if (!may_be) return false;
+  if (!files_.cache().ReadFile(path, 0, start.data(), start.size()).empty())
+    (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});
+  const std::string_view begin(start.data(), start.size());
+  return std::ranges::any_of(kStarts, [=](std::string_view known) { return begin.starts_with(known); });
+}
+
+// What runs here goes on as it has begun, also when others have a newer version.
+int Comparison::Follow(const std::string& path, const struct stat& there, Usage usage) {
+  struct stat here;
+  if (int error = files_.Look(path, &here)) return error;
+  const bool is_exchanged = usage == kMayRun && files_.versions().IsOther(path, there.st_ino);
+  if (files_.IsOpen(path)) files_.versions().Replace(path, there.st_ino, here.st_ino);
   // With the same size and time somebody has set its permissions, or made a link to it.
   const std::string saved = files_.Known(path).sent == VersionOf(there) ? "" : path;
-  return files_.Follow(path, there, [&] { changed_(saved, there.st_ino); });
+  const auto tell = [&] { changed_(saved, there.st_ino); };
+  return is_exchanged ? files_.Exchange(path, there, tell) : files_.Follow(path, there, tell);
 }
 
 int Comparison::Tell(int error) const {

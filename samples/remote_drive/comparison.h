@@ -82,17 +82,18 @@ class Comparison {
   // Each returns 0 or an errno.
   int Compare(const std::string& path, Status here, Status there);
   void TakeMapped(const std::string& path);
+  enum Usage { kUnused, kOpen, kMayRun };
   // Calls settle() while nobody else changes the file's name or what it holds.
-  int Undisturbed(const std::string& path, const std::function<int(bool is_in_use)>& settle);
-  int Settle(const std::string& path, Status there, bool is_in_use);
+  int Undisturbed(const std::string& path, const std::function<int(Usage usage)>& settle);
+  int Settle(const std::string& path, Status there, Usage usage);
   int SettleFolder(const std::string& path);
-  int SettleFile(const std::string& path, const struct stat& here, Status there, bool is_in_use);
-  int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there,
-                     bool is_in_use);
-  int Follow(const std::string& path, const struct stat& there);
+  int SettleFile(const std::string& path, const struct stat& here, Status there, Usage usage);
+  int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there, Usage usage);
+  int Follow(const std::string& path, const struct stat& there, Usage usage);
   int SettlePermissions(const std::string& folder, const struct stat& here, const struct stat& there);
   bool MayBeOther(const std::string& path, const struct stat& here, const struct stat& there);
   bool MayBeUntold(const std::string& path, const struct stat& here);
+  bool IsProgram(const std::string& path) const;
   void Report(const std::string& path, int error) const;
   int Tell(int error) const;  // the same error
   bool HasChangesBelow(const std::string& path);

@@ -94,13 +94,21 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   switch (event_id) {
     case FUSE_Event_Create:
       return KeepBackupOf(path, Create(path, event));
-    case FUSE_Event_Open:
+    case FUSE_Event_Open: {
+      constexpr int kMostVersions = 5;
       comparison_.LookBeforeOpen(path);
-      if (int error = AnswerHere(event_id, event)) return error;
-      return Open(path, false, event.Int64(FUSE_Open_FileHandle));
+      int error = -ESTALE;
+      for (int i = 0; i < kMostVersions && error == -ESTALE; ++i) {
+        error = AnswerHere(event_id, event);
+        if (error == 0) error = Open(path, false, event.Int64(FUSE_Open_FileHandle));
+      }
+      return error;
+    }
     case FUSE_Event_Release: {
-      files_.versions().Close(event.Int64(FUSE_Release_FileHandle));  // the next one may get it
-      const int result = AnswerHere(event_id, event);                 // its lock ends
+      const int64_t handle = event.Int64(FUSE_Release_FileHandle);
+      files_.versions().Close(handle);  // the next one may get it
+      if (files_.CloseOlder(ServedFolder::DescriptorOf(handle))) return AnswerHere(event_id, event);
+      const int result = AnswerHere(event_id, event);  // its lock ends
       if (former_names_.Has(path) && files_.HasChanges(path) && !MayBecomePrivate(path))
         files_.SendNow(path);  // the others have none
       files_.Close(path);
@@ -119,9 +127,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       return may_come && comparison_.See(FolderOf(path)) == 0 ? AnswerHere(event_id, event) : error;
     }
     case FUSE_Event_Read:
-      if (event.Int64(FUSE_Read_Offset) == 0) NoteRead(path);
-      return Read(path, event.Int64(FUSE_Read_Offset), event.Buffer(FUSE_Read_Buffer),
-                  event.Int64(FUSE_Read_Size));
+      return ReadOpened(path, event);
     case FUSE_Event_Write:
       return Write(path, event);
     case FUSE_Event_Truncate:
@@ -182,8 +188,12 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
     error = ENOENT;
     (void)comparison_.Look(path);
   }
+  if (error == 0 && !is_new && files_.IsInDoubt(path)) (void)comparison_.Look(path);
+  if (error == 0 && !HasName(path, handle)) {  // others have just replaced it
+    if (!files_.CloseOlder(ServedFolder::DescriptorOf(handle))) files_.Close(path);
+    error = ESTALE;
+  }
   if (error == 0) {
-    if (!is_new && files_.IsInDoubt(path)) (void)comparison_.Look(path);
     if (is_new) files_.KeepTimeStep(ServedFolder::DescriptorOf(handle));
     if ((fcntl(ServedFolder::DescriptorOf(handle), F_GETFL) & O_ACCMODE) != O_RDONLY) files_.NoteWriter(path);
     if (!is_new) readers_.Open(path);  // an exchange may be waiting for Create
@@ -195,6 +205,17 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   close(ServedFolder::DescriptorOf(handle));
   if (is_new) (void)UnlinkHere(path);
   return -error;
+}
+
+// Others have put a new version of a program in its place, which this handle doesn't have.
+bool RemoteDrive::IsExchanged(const std::string& path, int64_t handle) {
+  return files_.OpenedId(path, ServedFolder::DescriptorOf(handle)) != path;
+}
+
+bool RemoteDrive::HasName(const std::string& path, int64_t handle) {
+  struct stat opened, here;
+  return fstat(ServedFolder::DescriptorOf(handle), &opened) != 0 || files_.Look(path, &here) != 0 ||
+         opened.st_ino == here.st_ino;
 }
 
 int RemoteDrive::UnlinkHere(const std::string& path) {
@@ -209,6 +230,18 @@ int RemoteDrive::ReadSmall(const std::string& path) {
   char start;
   const bool is_small = files_.Look(path, &status) == 0 && status.st_size <= LocalFiles::kSmall;
   return is_small && remote_.Answers() ? Read(path, 0, &start, sizeof start) : 0;
+}
+
+// Others may replace it just then: what a program has opened and what they have saved mustn't be mixed.
+int RemoteDrive::ReadOpened(const std::string& path, Event& event) {
+  const int descriptor = ServedFolder::DescriptorOf(event.Int64(FUSE_Read_FileHandle));
+  const int64_t offset = event.Int64(FUSE_Read_Offset);
+  for (;;) {
+    const std::string id = files_.OpenedId(path, descriptor);
+    if (offset == 0 && id == path) NoteRead(path);
+    const int result = Read(id, offset, event.Buffer(FUSE_Read_Buffer), event.Int64(FUSE_Read_Size));
+    if (files_.OpenedId(path, descriptor) == id) return result;
+  }
 }
 
 // When others have changed the file since, it is read as it is now.
@@ -251,6 +284,7 @@ int RemoteDrive::Write(const std::string& path, Event& event) {
   for (int i = 0; i < kMostVersions && TakeNewer(path, &offset); ++i)
     if (int error = BeginChange(path, true)) return error;
   const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
+  if (IsExchanged(path, event.Int64(FUSE_Write_FileHandle))) return -ESTALE;
   KeepUnknown(path, event.Int64(FUSE_Write_FileHandle), offset);
   const auto count = static_cast<int32_t>(event.Int64(FUSE_Write_Size));
   if (int error = ErrnoOf(files_.cache().WriteFile(path, offset, event.Buffer(FUSE_Write_Buffer), count)))
@@ -276,6 +310,7 @@ int RemoteDrive::Truncate(const std::string& path, Event& event) {
   LocalFiles::NoteWriting(ServedFolder::DescriptorOf(event.Int64(FUSE_Truncate_FileHandle)));
   if (int error = BeginChange(path, size > 0)) return error;
   const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
+  if (IsExchanged(path, event.Int64(FUSE_Truncate_FileHandle))) return -ESTALE;
   if (size == 0) KeepJustSaved(path);
   KeepUnknown(path, event.Int64(FUSE_Truncate_FileHandle), size);
   if (int error =

@@ -57,7 +57,10 @@ class RemoteDrive {
   int AnswerHere(int32_t event_id, Event& event);
   int Create(const std::string& path, Event& event);
   int Open(const std::string& path, bool is_new, int64_t handle);
+  bool IsExchanged(const std::string& path, int64_t handle);
+  bool HasName(const std::string& path, int64_t handle);
   int ReadSmall(const std::string& path);
+  int ReadOpened(const std::string& path, Event& event);
   int Read(const std::string& path, int64_t offset, char* buffer, int64_t most);
   int ReadThere(const std::string& path, int64_t offset, char* buffer, int32_t count);
   int Write(const std::string& path, Event& event);

@@ -489,18 +489,67 @@ int LocalFiles::Add(const std::string& path, const struct stat& there) {
       const mode_t mode = (there.st_mode & ALLPERMS) | S_IRWXU;
       return mkdirat(folder, name, S_IRWXU) == 0 ? fchmodat(folder, name, mode, 0) : -1;
     }
-    const Descriptor file(openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-    const timespec times[] = {there.st_atim, there.st_mtim};
-    struct stat own;
-    const bool is_made =
-        file.IsOpen() && ftruncate(file.Get(), there.st_size) == 0 && fstat(file.Get(), &own) == 0 &&
-        fchmod(file.Get(), PermissionsFor(own, there)) == 0 && futimens(file.Get(), times) == 0;
-    return is_made ? 0 : -1;
+    return MakeFile(folder, name, there);
   });
   if (made != 0) return errno;
   if (S_ISDIR(there.st_mode)) NoteUnseen(path, true);
   NoteThere(path, there);
   return 0;
+}
+
+int LocalFiles::MakeFile(int folder, const char* name, const struct stat& there) {
+  const Descriptor file(openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  const timespec times[] = {there.st_atim, there.st_mtim};
+  struct stat own;
+  const bool is_made = file.IsOpen() && ftruncate(file.Get(), there.st_size) == 0 &&
+                       fstat(file.Get(), &own) == 0 && fchmod(file.Get(), PermissionsFor(own, there)) == 0 &&
+                       futimens(file.Get(), times) == 0;
+  return is_made ? 0 : -1;
+}
+
+int LocalFiles::Exchange(const std::string& path, const struct stat& there,
+                         const std::function<void()>& tell) {
+  const std::string made = place_ + "/exchanged", id = NewDiscardedId(path);
+  {
+    const std::lock_guard lock(older_mutex_);
+    struct stat here;
+    if (int error = Look(path, &here)) return error;
+    unlink(made.c_str());  // since a kill
+    if (MakeFile(AT_FDCWD, made.c_str(), there) != 0) return errno;
+    if (int error = ErrnoOf(ChangeId(path, id))) return error;
+    const int result = names_.Find(path).With(
+        [&](int folder, const char* name) { return renameat(AT_FDCWD, made.c_str(), folder, name); });
+    if (result != 0) {
+      const int error = errno;
+      return ErrnoOf(ChangeId(id, path)), error;
+    }
+    older_[here.st_ino] = id;
+    has_older_ = true;
+  }
+  NoteThere(path, there);
+  return tell(), 0;
+}
+
+std::string LocalFiles::OpenedId(const std::string& path, int descriptor) {
+  struct stat opened;
+  if (!has_older_ || fstat(descriptor, &opened) != 0) return path;
+  const std::lock_guard lock(older_mutex_);
+  const auto older = older_.find(opened.st_ino);
+  return older != older_.end() ? older->second : path;
+}
+
+bool LocalFiles::CloseOlder(int descriptor) {
+  const std::string id = OpenedId("", descriptor);
+  if (id.empty()) return false;
+  Close(id);
+  if (IsOpen(id)) return true;
+  {
+    const std::lock_guard lock(older_mutex_);
+    std::erase_if(older_, [&](const auto& older) { return older.second == id; });
+    has_older_ = !older_.empty();
+  }
+  (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(id)});
+  return true;
 }
 
 int LocalFiles::Follow(const std::string& path, const struct stat& there, const std::function<void()>& tell) {
@@ -640,12 +689,17 @@ void LocalFiles::Delete(const std::string& path) {
     if (cache_.HasFile(id)) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(id)});
 }
 
-void LocalFiles::Discard(const std::string& path) {
-  if (!cache_.HasFile(path)) return;
+std::string LocalFiles::NewDiscardedId(const std::string& path) {
   static std::atomic<int> count{0};
   std::string discarded;
   do discarded = kDiscarded + std::to_string(++count) + path;
   while (cache_.HasFile(discarded));  // since before a kill
+  return discarded;
+}
+
+void LocalFiles::Discard(const std::string& path) {
+  if (!cache_.HasFile(path)) return;
+  const std::string discarded = NewDiscardedId(path);
   if (!cache_.Do(TarnCache_Method_ChangeFileId, {Address(path), Address(discarded)}).empty()) return;
   const std::lock_guard lock(mutex_);
   discarded_.push_back(discarded);

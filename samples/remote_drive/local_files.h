@@ -148,6 +148,12 @@ class LocalFiles {
   // `tell` is called as soon as it shows: to save that takes longer.
   int Follow(const std::string& path, const struct stat& there, const std::function<void()>& tell);
   bool WasFollowing(const std::string& path);  // when it was killed: nothing of the file is here
+  // The same for a file that programs have open and go on with: the cache has that by another id then, and nothing can be written to it.
+  int Exchange(const std::string& path, const struct stat& there, const std::function<void()>& tell);
+  // The id of what was opened by that path; with its descriptor here, also one with O_PATH.
+  std::string OpenedId(const std::string& path, int descriptor);
+  bool CloseOlder(
+      int descriptor);  // in place of Close, before the descriptor is closed; false if nobody has exchanged it
 
   // What was done to names is only sure to be there as long as the machine runs: after a power cut the cache may have a file whose
   // name is missing, although nobody has deleted it.
@@ -202,7 +208,9 @@ class LocalFiles {
   int SetSize(const std::string& path, int64_t size);
   bool HasRoomFor(int64_t size) const;
   std::string IdOf(const std::string& path);
-  void NoteThere(const std::string& path, const struct stat& there);  // it shows here
+  void NoteThere(const std::string& path, const struct stat& there);            // it shows here
+  static int MakeFile(int folder, const char* name, const struct stat& there);  // -1 for a failure
+  std::string NewDiscardedId(const std::string& path);
   ssize_t Note(const std::string& path, const std::function<ssize_t(const char* file)>& call) const;
   int64_t ReadNote(const std::string& path, const char* name) const;  // 0 without one
   void WriteNote(const std::string& path, const char* name, int64_t value);
@@ -219,6 +227,10 @@ class LocalFiles {
   std::mutex arriving_;  // guards the next one
   // What has come of large files that aren't whole: where each piece begins, and ends.
   std::map<ino_t, std::map<int64_t, int64_t>> arrived_;
+
+  std::atomic<bool> has_older_ = false;  // usually nobody needs the lock
+  std::mutex older_mutex_;               // guards the next one; held while the cache changes an id
+  std::map<ino_t, std::string> older_;   // what programs have open, by their numbers here
 
   std::mutex mutex_;  // guards the next three
   std::vector<std::string> discarded_;

@@ -4,6 +4,7 @@
 //   versions.Open(handle);  …  versions.Close(handle);
 //
 //   versions.Know(path, there.st_ino);                   // the remote's file, while somebody here has it open
+//   if (versions.IsOther(path, there.st_ino)) …          // perhaps: nobody knew it
 //   versions.Replace(path, there.st_ino, here.st_ino);   // what others have saved comes here
 //   if (versions.IsOlder(handle, here.st_ino)) …         // only the first time: then theirs is to be kept
 #pragma once
@@ -35,6 +36,11 @@ class OpenVersions {
     const std::lock_guard lock(mutex_);
     if (known_.size() >= kMost) known_.clear();  // where a program always has one open; Replace does without
     known_[path] = there;
+  }
+  bool IsOther(const std::string& path, ino_t there) {
+    const std::lock_guard lock(mutex_);
+    const auto known = known_.find(path);
+    return known == known_.end() || known->second != there;
   }
   // Who only adds to a file, or changes it, leaves its number as it is: as on an ordinary disk, all see that, and go on with it. To ask
   // for that at each opening would take too long: where it isn't known yet, theirs is kept as well.

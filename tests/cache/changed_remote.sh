@@ -120,6 +120,19 @@ await test -e mnt/tree/of/many/folders/each/in/the/last
 rm -r remote/tree
 await test ! -e mnt/tree # with all of them at once
 
+# What runs goes on as it has begun when they put a newer version in its place, and the next start runs that.
+printf '#!/bin/sh\nold\n' >remote/tool
+chmod 755 remote/tool
+await test -x mnt/tool
+exec 5<mnt/tool
+read -r -u5
+printf '#!/bin/sh\nnewer\n' >remote/tool.new
+chmod 755 remote/tool.new
+mv remote/tool.new remote/tool
+await grep -q newer mnt/tool
+test "$(cat <&5)" = old
+exec 5<&-
+
 # The rest of what others have moved mustn't come from the file that it would replace here.
 mkdir remote/project
 head -c 2000000 /dev/zero >remote/project/unread
@@ -259,14 +272,14 @@ for file in remote/prices*; do
 done
 
 # Nor does who makes a folder private, and then a document in it anew.
-mkdir mnt/salaries
-echo public >mnt/salaries/1
-await shows remote/salaries/1 public
-chmod 700 mnt/salaries
-rm mnt/salaries/1
-echo secret >mnt/salaries/1
-until grep -qs secret remote/salaries/1; do :; done
-has remote/salaries 700
+mkdir mnt/pay
+echo public >mnt/pay/1
+await shows remote/pay/1 public
+chmod 700 mnt/pay
+rm mnt/pay/1
+echo secret >mnt/pay/1
+until grep -qs secret remote/pay/1; do :; done
+has remote/pay 700
 
 # Nor does he who takes a secret out, and then lets others see the document.
 mkdir -m 700 remote/own
