@@ -135,6 +135,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_FSync: {
       const int64_t handle = event.Int64(FUSE_FSync_FileHandle);
       if (handle == 0) return AnswerHere(event_id, event);  // a folder
+      if (IsExchanged(path, handle)) return 0;
       if (int error = files_.Save(path)) return -error;
       LocalFiles::NoteWriting(ServedFolder::DescriptorOf(handle), false);
       return fdatasync(ServedFolder::DescriptorOf(handle)) == 0 ? 0 : -errno;  // it has its name then

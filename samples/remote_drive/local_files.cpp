@@ -514,6 +514,7 @@ int LocalFiles::Exchange(const std::string& path, const struct stat& there,
     const std::lock_guard lock(older_mutex_);
     struct stat here;
     if (int error = Look(path, &here)) return error;
+    has_older_ = true;     // who reads it just now waits for the lock
     unlink(made.c_str());  // since a kill
     if (MakeFile(AT_FDCWD, made.c_str(), there) != 0) return errno;
     if (int error = ErrnoOf(ChangeId(path, id))) return error;
@@ -524,7 +525,6 @@ int LocalFiles::Exchange(const std::string& path, const struct stat& there,
       return ErrnoOf(ChangeId(id, path)), error;
     }
     older_[here.st_ino] = id;
-    has_older_ = true;
   }
   NoteThere(path, there);
   return tell(), 0;
