@@ -61,3 +61,26 @@ TEST_CASE("while one call of the backend hangs, other files go on") {
     closer.join();
   }
 }
+
+TEST_CASE("what is saved is sent by itself while many files are fetched, and another cache's backend hangs") {
+  constexpr int kMany = 20;
+  constexpr int64_t kBegin = 1, kAtOnce = 0, kUnused = 0, kAll = -1, kSize = 10;
+  Program other, program;
+  std::latch goes_on(1);
+  other.on_transfer = [&](bool, Event&) { return goes_on.wait(), int64_t{0}; };
+  program.on_transfer = [&](bool reads, Event&) { return reads ? goes_on.wait() : void(), int64_t{0}; };
+  const auto save = [&](Program& where, const std::string& name) {
+    where.Open(name, 0);
+    where.Write(name, 0, "Dear reader");
+    CHECK(where.Do(TarnCache_Method_FlushFile, {Address(name), kBegin, kAtOnce, kUnused}) == "");
+  };
+  for (int i = 0; i < kMany; ++i) {
+    const std::string name = std::to_string(i);
+    save(other, name);
+    program.Store(name, "0123456789");
+    CHECK(program.Do(TarnCache_Method_OpenFile, {Address(name), Address(&kSize), Address(&kAll), 0}) == "");
+  }
+  save(program, "letter");
+  CHECK(Await(program, [&] { return program.Stored("letter") == "Dear reader"; }));
+  goes_on.count_down();
+}

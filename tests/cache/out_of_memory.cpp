@@ -72,7 +72,7 @@ TEST_CASE("tasks that were started end, and work side by side is all done, when 
   for (int refused = 1; !is_over; ++refused) {
     CAPTURE(refused);
     const auto task = [](const std::shared_ptr<CancelToken>& token) {
-      return std::make_shared<PoolTask>(TaskKind::kBackground, token, [](CancelToken&) { return 7; });
+      return std::make_shared<PoolTask>(TaskKind::kWriteBack, token, [](CancelToken&) { return 7; });
     };
     const auto token = std::make_shared<CancelToken>();
     const auto hastened = task(std::make_shared<CancelToken>()), cancelled = task(token);

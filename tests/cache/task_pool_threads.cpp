@@ -1,12 +1,15 @@
 // The threads behind open caches: who gets one, who waits, and what cancelling does.
 #include <doctest/doctest.h>
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <filesystem>
 #include <functional>
 #include <iterator>
 #include <latch>
 #include <memory>
+#include <numeric>
 #include <random>
 #include <thread>
 #include <vector>
@@ -34,7 +37,7 @@ class FullPool {
  public:
   FullPool() {
     for (int i = 0; i < 16; ++i)
-      tasks_.push_back(Start(TaskKind::kBackground, [this](CancelToken&) {
+      tasks_.push_back(Start(TaskKind::kWriteBack, [this](CancelToken&) {
         taken_.count_down();
         leave_.wait();
         return 0;
@@ -58,21 +61,43 @@ TEST_CASE("a task that somebody needs gets a thread at once, others wait for one
   TaskPtr waiting;
   {
     FullPool full;
-    waiting = Start(TaskKind::kBackground, [&](CancelToken&) { return has_run = true, 0; });
+    waiting = Start(TaskKind::kWriteBack, [&](CancelToken&) { return has_run = true, 0; });
     CHECK(Start(TaskKind::kAtOnce, [](CancelToken&) { return 7; })->Wait() == 7);
     CHECK_FALSE(has_run);
     // … until somebody begins to wait.
-    CHECK(Start(TaskKind::kBackground, [](CancelToken&) { return 8; })->Wait() == 8);
+    CHECK(Start(TaskKind::kWriteBack, [](CancelToken&) { return 8; })->Wait() == 8);
     CHECK_FALSE(has_run);
   }
   CHECK(waiting->Wait() == 0);
   CHECK(has_run);
 }
 
+TEST_CASE("of hundreds of caches whose backends hang each has a thread, but not 16 of them") {
+  constexpr size_t kCaches = 100, kTasksOfEach = 20;
+  std::array<std::atomic<int>, kCaches> running{};
+  std::latch leave{1};
+  std::vector<TaskPtr> tasks;
+  for (std::atomic<int>& cache : running)
+    for (size_t i = 0; i < kTasksOfEach; ++i) {
+      auto work = [&](CancelToken&) { return ++cache, leave.wait(), 0; };
+      tasks.push_back(
+          std::make_shared<PoolTask>(TaskKind::kWriteBack, std::make_shared<CancelToken>(), work, &cache));
+      REQUIRE(TaskPool::Instance().StartTask(tasks.back()) == 0);
+    }
+  const auto has_none = [&] {
+    return std::ranges::any_of(running, [](const auto& count) { return count == 0; });
+  };
+  for (int i = 0; i < 10'000 && has_none(); ++i) platform::Sleep(1);
+  CHECK_FALSE(has_none());
+  CHECK(std::accumulate(running.begin(), running.end(), 0) < 500);
+  leave.count_down();
+  for (const TaskPtr& task : tasks) CHECK(task->Wait() == 0);
+}
+
 TEST_CASE("tasks may start others and wait for them, however many") {
   std::function<int(int)> nest = [&](int depth) -> int {
     if (depth == 0) return 0;
-    return 1 + Start(TaskKind::kBackground, [&, depth](CancelToken&) { return nest(depth - 1); })->Wait();
+    return 1 + Start(TaskKind::kWriteBack, [&, depth](CancelToken&) { return nest(depth - 1); })->Wait();
   };
   CHECK(nest(40) == 40);
   // Of the idle threads 16 stay. The program has one, perhaps one more of the sanitizer's.
@@ -85,7 +110,7 @@ TEST_CASE("a delayed task begins when the clock says so, or when it is hastened"
   std::atomic<int> begun{0};
   auto count = [&](CancelToken&) { return ++begun, 0; };
   std::vector<TaskPtr> tasks;
-  for (int i = 0; i < 1000; ++i) tasks.push_back(Start(TaskKind::kBackground, count, 30'000));
+  for (int i = 0; i < 1000; ++i) tasks.push_back(Start(TaskKind::kWriteBack, count, 30'000));
   TaskPtr late = Start(TaskKind::kAtOnce, count, 60'000), never = Start(TaskKind::kAtOnce, count, UINT64_MAX);
   clock.Advance(29'999);
   CHECK(Start(TaskKind::kAtOnce, [](CancelToken&) { return 1; })->Wait() == 1);
@@ -110,7 +135,7 @@ TEST_CASE("cancelled tasks don't begin, let go what they hold, and wake who wait
         kind, [held](CancelToken&) { return *held = true, 0; }, delay, token);
   };
   FullPool full;
-  TaskPtr delayed = start(TaskKind::kAtOnce, 3'600'000), queued = start(TaskKind::kBackground, 0);
+  TaskPtr delayed = start(TaskKind::kAtOnce, 3'600'000), queued = start(TaskKind::kWriteBack, 0);
   std::latch begun{1};
   auto pause = [&](CancelToken& cancelled) {
     begun.count_down();
@@ -166,7 +191,7 @@ TEST_CASE("whatever threads do with their tasks at once, each runs once or was c
         auto token = std::make_shared<CancelToken>();
         std::atomic<int> runs{0};
         auto work = [&](CancelToken&) { return ++runs, 0; };
-        auto kind = random() % 4 ? TaskKind::kBackground : TaskKind::kAtOnce;
+        auto kind = random() % 4 ? TaskKind::kWriteBack : TaskKind::kAtOnce;
         auto task = std::make_shared<PoolTask>(kind, token, work);
         wrong += TaskPool::Instance().StartTask(task, random() % 3) != 0;
         if (random() % 3 == 0) TaskPool::Instance().Hasten(*task, 0);

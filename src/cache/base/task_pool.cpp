@@ -12,7 +12,10 @@ namespace tarn {
 
 namespace {
 
-constexpr size_t kPlaces = 16;       // for background tasks
+constexpr size_t kPlaces = 16;  // for each kind of a cache's background tasks
+// With more tasks than that in the process a cache gets no further place but the first ones: the system's threads have to suffice for
+// hundreds of caches whose backends hang.
+constexpr size_t kManyTasks = 256, kFewPlaces = 2;
 constexpr size_t kIdleThreads = 16;  // that stay
 constexpr uint64_t kNextTry = 1000;  // milliseconds, when the system had no thread or memory
 
@@ -79,8 +82,8 @@ int TaskPool::Delay(const TaskPtr& task, uint64_t due) {
 }
 
 int TaskPool::Queue(const TaskPtr& task) {
-  if (task->kind_ == TaskKind::kAtOnce || places_taken_ < kPlaces) return Launch(task);
-  queue_.push_back(task);
+  if (HasPlaceFor(*task)) return Launch(task);
+  places_[task->places_].queue.push_back(task);
   task->state_ = State::kQueued;
   return 0;
 }
@@ -98,8 +101,8 @@ int TaskPool::Launch(const TaskPtr& task) {
   });
   if (error != 0) return error;
   task->state_ = State::kReady;
-  task->has_place_ = task->kind_ == TaskKind::kBackground;
-  places_taken_ += task->has_place_;
+  task->has_place_ = task->needs_place_;
+  if (task->has_place_) ++places_taken_, ++places_.at(task->places_).taken;
   has_work_.notify_one();
   return 0;
 }
@@ -181,15 +184,23 @@ void TaskPool::End(PoolTask& task, int result) {
   GiveBackPlace(task);
 }
 
+bool TaskPool::HasPlaceFor(const PoolTask& task) {
+  return !task.needs_place_ ||
+         places_[task.places_].taken < (places_taken_ < kManyTasks ? kPlaces : kFewPlaces);
+}
+
 void TaskPool::GiveBackPlace(PoolTask& task) {
-  places_taken_ -= std::exchange(task.has_place_, false);
+  if (std::exchange(task.has_place_, false)) --places_taken_, --places_.at(task.places_).taken;
 }
 
 void TaskPool::FillPlaces() {
-  while (places_taken_ < kPlaces && !queue_.empty()) {
-    if (Launch(queue_.front()) != 0) return;  // the next task that ends has a thread for it
-    queue_.pop_front();
-  }
+  for (auto& [owner, places] : places_)
+    while (!places.queue.empty() && HasPlaceFor(*places.queue.front())) {
+      if (Launch(places.queue.front()) != 0) return;  // the next task that ends has a thread for it
+      places.queue.pop_front();
+    }
+  std::erase_if(places_,
+                [](const auto& entry) { return entry.second.taken == 0 && entry.second.queue.empty(); });
 }
 
 void TaskPool::LogCounts(const char* format) {
@@ -208,13 +219,14 @@ void TaskPool::Hurry(PoolTask& task) {
 }
 
 void TaskPool::MoveUp(PoolTask& task) {
-  task.kind_ = TaskKind::kAtOnce;
+  task.needs_place_ = false;
   if (task.state_ == State::kQueued) {
-    const auto place = std::ranges::find(queue_, &task, [](const TaskPtr& queued) { return queued.get(); });
+    std::deque<TaskPtr>& queue = places_.at(task.places_).queue;
+    const auto place = std::ranges::find(queue, &task, [](const TaskPtr& queued) { return queued.get(); });
     if (Launch(*place) == 0)
-      queue_.erase(place);
+      queue.erase(place);
     else
-      std::rotate(queue_.begin(), place, std::next(place));  // it is the next
+      std::rotate(queue.begin(), place, std::next(place));  // it is the next
   }
   GiveBackPlace(task);
   FillPlaces();
@@ -242,7 +254,7 @@ void TaskPool::SetDue(PoolTask& task, uint64_t due) {
 
 TaskPool::TaskPtr TaskPool::Remove(PoolTask& task) {
   if (task.state_ == State::kDelayed) return std::move(delayed_.extract(FindDelayed(task)).mapped());
-  auto& tasks = task.state_ == State::kQueued ? queue_ : ready_;
+  auto& tasks = task.state_ == State::kQueued ? places_.at(task.places_).queue : ready_;
   const auto found = std::ranges::find_if(tasks, [&](const TaskPtr& other) { return other.get() == &task; });
   TaskPtr removed = std::move(*found);
   tasks.erase(found);

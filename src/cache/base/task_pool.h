@@ -1,7 +1,7 @@
 // The threads on which open caches work in the background: one pool for the process.
 //
 //   auto token = std::make_shared<CancelToken>();
-//   auto task = std::make_shared<PoolTask>(TaskKind::kBackground, token, [file](CancelToken& cancelled) { … return 0; });
+//   auto task = std::make_shared<PoolTask>(TaskKind::kWriteBack, token, [file](CancelToken& cancelled) { … return 0; }, &cache);
 //   if (int error = TaskPool::Instance().StartTask(task, 30'000)) …        // begins in 30 seconds
 //   …
 //   token->Cancel();
@@ -20,6 +20,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "cache/base/errors.h"
@@ -50,16 +51,23 @@ class CancelToken {
 };
 
 enum class TaskKind {
-  kAtOnce,      // gets a thread however many are busy: the control task, saving, whatever somebody waits for
-  kBackground,  // one of at most 16 that run at a time: prefetch, writing back
+  kAtOnce,  // gets a thread however many are busy: the control task, saving, whatever somebody waits for
+  // Of each of these a cache has up to 16 that run at a time, whatever hangs in others: fewer, but never none, while hundreds run in
+  // the process.
+  kWriteBack,
+  kPrefetch,
 };
 
 class PoolTask {
  public:
   using Work = std::function<int(CancelToken&)>;
 
-  PoolTask(TaskKind kind, std::shared_ptr<CancelToken> token, Work work)
-      : kind_(kind), token_(std::move(token)), work_(std::move(work)) {}
+  // `cache` only tells whose places count.
+  PoolTask(TaskKind kind, std::shared_ptr<CancelToken> token, Work work, const void* cache = nullptr)
+      : places_(cache, kind),
+        token_(std::move(token)),
+        work_(std::move(work)),
+        needs_place_(kind != TaskKind::kAtOnce) {}
 
   // Until it has ended; the result is that of its function. Once it is due it needn't queue any more. Not for a task
   // that was never started, nor for the one that calls.
@@ -73,12 +81,13 @@ class PoolTask {
   enum class State { kNew, kDelayed, kQueued, kReady, kRunning, kEnded };
 
   // All but the atomic is guarded by the pool, and work_ the runner's while it runs.
-  TaskKind kind_;
+  const std::pair<const void*, TaskKind> places_;
   const std::shared_ptr<CancelToken> token_;
   Work work_;
+  bool needs_place_;  // until somebody waits for it
   State state_ = State::kNew;
-  uint64_t due_ = 0;        // tick
-  bool has_place_ = false;  // it counts among the 16
+  uint64_t due_ = 0;  // tick
+  bool has_place_ = false;
   int result_ = 0;
   std::condition_variable ended_;
   std::atomic<bool> is_in_event_{false};
@@ -109,6 +118,10 @@ class TaskPool {
   friend class CancelToken;
   friend class PoolTask;
   using State = PoolTask::State;
+  struct Places {
+    size_t taken = 0;
+    std::deque<TaskPtr> queue;  // wait for one
+  };
 
   int WaitFor(PoolTask& task);
   void DropTasksOf(CancelToken& token);
@@ -123,6 +136,7 @@ class TaskPool {
   TaskPtr Remove(PoolTask& task);             // one that has not begun
   void End(PoolTask& task, int result);
   void MoveUp(PoolTask& task);
+  bool HasPlaceFor(const PoolTask& task);
   void GiveBackPlace(PoolTask& task);
   void FillPlaces();
   void LogCounts(const char* format);
@@ -138,13 +152,13 @@ class TaskPool {
   CacheMutex mutex_{LockPlace::kLast};  // guards all below
   std::condition_variable has_work_;    // for idle threads
   std::condition_variable due_changed_;
-  std::multimap<uint64_t, TaskPtr> delayed_;  // by due tick
-  std::deque<TaskPtr> queue_;                 // wait for a place
-  std::deque<TaskPtr> ready_;                 // each has a free thread that comes for it
-  std::vector<TaskPtr> running_;              // has room for one on each thread
+  std::multimap<uint64_t, TaskPtr> delayed_;                   // by due tick
+  std::map<std::pair<const void*, TaskKind>, Places> places_;  // of the caches that use some
+  std::deque<TaskPtr> ready_;                                  // each has a free thread that comes for it
+  std::vector<TaskPtr> running_;                               // has room for one on each thread
   size_t threads_ = 0;
   size_t free_threads_ = 0;  // never fewer than ready_
-  size_t places_taken_ = 0;
+  size_t places_taken_ = 0;  // of all caches
   bool has_timekeeper_ = false;
   bool is_ending_ = false;
 };

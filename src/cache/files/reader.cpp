@@ -134,7 +134,7 @@ int FileReader::Fetch(FileRange range, const CancelToken* token) {
 
 void FileReader::Prefetch(FileRange range) {
   CacheLock lock(mutex_);
-  Request(range, std::make_shared<RangeWait>(), TaskKind::kBackground);
+  Request(range, std::make_shared<RangeWait>(), TaskKind::kPrefetch);
 }
 
 void FileReader::Request(FileRange range, const ReadRequests::WaitPtr& wait, TaskKind kind) {
@@ -153,10 +153,12 @@ void FileReader::StartTasks(TaskKind kind) {
   if (tasks_.empty()) series_.Begin(BlockSize());  // the last one may be of another file by now
   while (tasks_.size() < most_tasks_) {
     const int number = next_task_++;
-    auto task = std::make_shared<PoolTask>(kind, token_,
-                                           [file = file_.HoldForTask(), number](const CancelToken& token) {
-                                             return file->reader().Run(number, token);
-                                           });
+    auto task = std::make_shared<PoolTask>(
+        kind, token_,
+        [file = file_.HoldForTask(), number](const CancelToken& token) {
+          return file->reader().Run(number, token);
+        },
+        &file_.cache());
     const auto added = tasks_.emplace(number, std::move(task)).first;
     if (int error = pool.StartTask(added->second)) {
       tasks_.erase(added);

@@ -40,8 +40,9 @@ int FileWriter::Start(uint64_t delay_seconds, TaskPool::TaskPtr* awaited) {
   }
   auto token = std::make_shared<CancelToken>();
   auto task = std::make_shared<PoolTask>(
-      TaskKind::kBackground, token,
-      [file = file_.HoldForTask()](CancelToken& cancelled) { return file->writer().Run(cancelled); });
+      TaskKind::kWriteBack, token,
+      [file = file_.HoldForTask()](CancelToken& cancelled) { return file->writer().Run(cancelled); },
+      &file_.cache());
   if (int error = TaskPool::Instance().StartTask(task, delay)) return error;
   if (awaited != nullptr) *awaited = task;
   task_ = std::move(task);
