@@ -345,6 +345,11 @@ struct BesideFolder : Mounted {
     fs::permissions(folder.Host(""), fs::perms::all);  // others look in, too
     return access("/dev/fuse", R_OK | W_OK) == 0 && Call(FUSE_Method_Mount, at.c_str()) == 0;
   }
+  void MountKeepingNames() {
+    REQUIRE(Call(FUSE_Method_Unmount) == 0);
+    REQUIRE(Call(FUSE_Method_Config, "MetadataCacheEnabled=True") == 0);
+    REQUIRE(Call(FUSE_Method_Mount, at.c_str()) == 0);
+  }
   void Put(const char* name, const std::string& text, mode_t mode) {
     std::ofstream(beside / "new") << text;
     chmod((beside / "new").c_str(), mode);
@@ -430,9 +435,7 @@ TEST_CASE("an append goes to the end that a file has when others make it longer 
   CHECK(Contents(volume.beside)[name] == "beside here");
 
   // Where the system may keep what it hears, the application has it forget that.
-  REQUIRE(volume.Call(FUSE_Method_Unmount) == 0);
-  REQUIRE(volume.Call(FUSE_Method_Config, "MetadataCacheEnabled=True") == 0);
-  REQUIRE(volume.Call(FUSE_Method_Mount, volume.at.c_str()) == 0);
+  volume.MountKeepingNames();
   volume.Put("log", "", 0600);
   log = volume.Open("log", O_WRONLY | O_APPEND);
   for (const char* shorter : {"UnusedMetadataLifetime=9999", "UnusedMetadataLifetime=9998"}) {
@@ -442,6 +445,21 @@ TEST_CASE("an append goes to the end that a file has when others make it longer 
   }
   close(log);
   CHECK(Contents(volume.beside)["log"] == "told here told here ");
+}
+
+TEST_CASE(
+    "what is saved by a name that others have freed beside the volume doesn't go with the file that had it") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  volume.MountKeepingNames();
+  volume.Put("letter", "old", 0600);
+  const int old = volume.Open("letter", O_RDONLY);
+  fs::remove(volume.beside / "letter");
+  CHECK(volume.Call(FUSE_Method_Config, "UnusedMetadataLifetime=9999") == 0);
+  std::ofstream(volume.at / "letter") << "new";
+  CHECK(ReadOpen(old) == "old");
+  close(old);
+  CHECK(Contents(volume.beside)["letter"] == "new");
 }
 
 TEST_CASE(

@@ -78,7 +78,7 @@ uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder
       has_other_names && volume.ChangesBehind() && !mount->nodes.IsRemembered(folder, child.name);
   const uint64_t node =
       mount->nodes.Remember(folder, child.name, has_id || information.IsDirectory() ? information.id : 0,
-                            has_other_names, ModeOf(information) & S_IFMT);
+                            has_other_names, ModeOf(information) & S_IFMT, information.id);
   // The application may have told of a change by this name, when nobody knew whose it is.
   if (is_new) {
     mount->nodes.SetOwner(node, {});

@@ -32,7 +32,7 @@ KernelNodes::KernelNodes() : last_(FirstNumber()) {
 }
 
 uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names,
-                               uint32_t type) {
+                               uint32_t type, uint64_t told_id) {
   std::lock_guard lock(mutex_);
   Place place = {folder, std::u16string(name)};
   auto found = places_.find(place);
@@ -44,7 +44,7 @@ uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64
   }
   if (node == 0) {
     auto same_file = has_other_names ? ids_.find(id) : ids_.end();
-    node = same_file != ids_.end() ? same_file->second : NumberFor(place, type);
+    node = same_file != ids_.end() ? same_file->second : NumberFor(place, type, told_id);
     Attach(node, place);
     if (S_ISDIR(type) && id != 0 && FindPathOf(place, &nodes_[node].told_path)) nodes_[node].told_id = id;
   }
@@ -55,6 +55,7 @@ uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64
     remembered.id = id;
   }
   remembered.type = type;
+  remembered.number_id = told_id;
   ++remembered.times;
   return node;
 }
@@ -161,7 +162,7 @@ bool KernelNodes::IsRemembered(uint64_t folder, std::u16string_view name) {
 void KernelNodes::LetGo(uint64_t node) {
   auto found = nodes_.find(node);
   if (node == kRoot || found == nodes_.end() || found->second.times > 0 || found->second.children > 0) return;
-  if (!found->second.places.empty()) KeepNumber(node, found->second.places.front(), found->second.type);
+  KeepNumber(node, found->second);
   while (!found->second.places.empty()) {
     const Place place = std::move(found->second.places.back());
     found->second.places.pop_back();
@@ -171,22 +172,25 @@ void KernelNodes::LetGo(uint64_t node) {
   nodes_.erase(node);
 }
 
-static uint64_t NumberKey(uint64_t folder, std::u16string_view name, uint32_t type) {
-  return std::hash<std::u16string_view>()(name) ^ (folder * 0x9E3779B97F4A7C15 + type);
+static uint64_t NumberKey(uint64_t folder, std::u16string_view name, uint32_t type, uint64_t told_id) {
+  constexpr uint64_t kSpread = 0x9E3779B97F4A7C15;
+  return std::hash<std::u16string_view>()(name) ^ ((folder * kSpread + type) * kSpread + told_id);
 }
 
 // Without memory it gets another one.
-void KernelNodes::KeepNumber(uint64_t node, const Place& place, uint32_t type) {
+void KernelNodes::KeepNumber(uint64_t number, const Node& node) {
   constexpr size_t kMost = 250'000;
+  if (node.places.empty()) return;
+  const Place& place = node.places.front();
   try {
     if (numbers_.size() >= kMost) older_numbers_ = std::exchange(numbers_, {});
-    numbers_[NumberKey(place.folder, place.name, type)] = node;
+    numbers_[NumberKey(place.folder, place.name, node.type, node.number_id)] = number;
   } catch (const std::bad_alloc&) {
   }
 }
 
-uint64_t KernelNodes::NumberFor(const Place& place, uint32_t type) {
-  const uint64_t key = NumberKey(place.folder, place.name, type);
+uint64_t KernelNodes::NumberFor(const Place& place, uint32_t type, uint64_t told_id) {
+  const uint64_t key = NumberKey(place.folder, place.name, type, told_id);
   for (auto* numbers : {&numbers_, &older_numbers_})
     if (const auto kept = numbers->extract(key); !kept.empty() && !nodes_.contains(kept.mapped()))
       return kept.mapped();

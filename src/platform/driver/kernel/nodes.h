@@ -35,8 +35,10 @@ class KernelNodes {
   // The node of a name that the kernel is about to be told; Forget() takes that back. All names of a file with several
   // are one node, found by the file's id: the kernel keeps data and size for each node. A node never changes its type, one
   // of the S_IF bits: the kernel wouldn't use it any more.
+  // `told_id` is what the application tells of the file, also where that mustn't make it another one: only with the same id a forgotten
+  // file gets its number back.
   uint64_t Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names,
-                    uint32_t type = 0);
+                    uint32_t type = 0, uint64_t told_id = 0);
   // The same for a folder and those above it, whether or not the kernel knows them: what it knows may have moved there.
   uint64_t RememberFolder(std::u16string_view path);
   // Whether a file that was found where the node's own should be may be that: both have the same id, or one has none.
@@ -146,6 +148,7 @@ class KernelNodes {
     std::unique_ptr<struct stat> status;
     std::u16string told_path;  // of a folder, with its id there
     uint64_t told_id = 0;
+    uint64_t number_id = 0;  // with which it has its number
   };
 
   bool FindPathOf(const Place& place, std::u16string* path);
@@ -153,8 +156,8 @@ class KernelNodes {
   static bool MayBe(const Node& node, uint64_t id);
   void LetGo(uint64_t node);
   // Programs take a file with another number for another file: git stops a rebase, and backups save it again.
-  void KeepNumber(uint64_t node, const Place& place, uint32_t type);
-  uint64_t NumberFor(const Place& place, uint32_t type);
+  void KeepNumber(uint64_t number, const Node& node);
+  uint64_t NumberFor(const Place& place, uint32_t type, uint64_t told_id);
   void MoveTo(const Place& place, uint64_t node);  // which has no other name then
   void Attach(uint64_t node, const Place& place);
   void Detach(uint64_t node, const Place& place);

@@ -128,8 +128,9 @@ void SetKeeping(const ControlCall& call, Volume& volume) {
   if (call.code == Code::kMissingNamesOff)
     keeps_less = volume.keeps_missing_names.exchange(value == 0) && value != 0;
   if (!keeps_less) return;
-  if (volume.is_mounted) volume.has_told_changes = true;
-  for (const std::shared_ptr<OpenFile>& file : volume.files.AllBelow(u"\\")) file->is_stale = true;
+  volume.has_told_changes = true;
+  for (const std::shared_ptr<OpenFile>& file : volume.files.AllBelow(u"\\"))
+    file->is_stale = file->is_doubtful = true;
   volume.ForgetAll();
 }
 

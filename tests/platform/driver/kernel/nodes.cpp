@@ -61,18 +61,18 @@ TEST_CASE("a node follows its names, and goes when the kernel has forgotten it")
   CHECK(nodes.FindNode(u"\\old") == 0);
 }
 
-TEST_CASE(
-    "a file has its number again when the kernel has forgotten it, and another one than a deleted file") {
+TEST_CASE("a file has its number again when the kernel has forgotten it, unless it is another one by then") {
   constexpr uint64_t kRoot = KernelNodes::kRoot;
   KernelNodes nodes;
   const uint64_t folder = nodes.Remember(kRoot, u"folder", 0, false, S_IFDIR);
-  const uint64_t file = nodes.Remember(folder, u"a", 0, false, S_IFREG);
-  nodes.Forget(file, 1);
-  nodes.Forget(folder, 1);
+  const uint64_t file = nodes.Remember(folder, u"a", 0, false, S_IFREG, 7);
+  const uint64_t replaced = nodes.Remember(folder, u"b", 0, false, S_IFREG, 8);
+  for (const uint64_t node : {file, replaced, folder}) nodes.Forget(node, 1);
   CHECK(nodes.Remember(kRoot, u"folder", 0, false, S_IFDIR) == folder);
-  CHECK(nodes.Remember(folder, u"a", 0, false, S_IFREG) == file);
+  CHECK(nodes.Remember(folder, u"a", 0, false, S_IFREG, 7) == file);
+  CHECK(nodes.Remember(folder, u"b", 0, false, S_IFREG, 9) != replaced);
   nodes.Remove(folder, u"a");  // a program still has it open
-  CHECK(nodes.Remember(folder, u"a", 0, false, S_IFREG) != file);
+  CHECK(nodes.Remember(folder, u"a", 0, false, S_IFREG, 7) != file);
 }
 
 TEST_CASE(
