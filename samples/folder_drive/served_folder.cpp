@@ -200,6 +200,7 @@ int ServedFolder::GetAttr(const std::string& path, Event& event) {
   struct stat status;
   if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return -errno;
   if (!IsShown(status)) return -ENOENT;
+  shown_(&status);
   event.Int64(FUSE_GetAttr_Ino) = IdOf(file, status);
   event.Set(FUSE_GetAttr_Mode, is_for_everybody_ ? WithinAccessList(file, status.st_mode) : status.st_mode);
   event.Set(FUSE_GetAttr_Uid, status.st_uid);
@@ -228,6 +229,7 @@ int ServedFolder::ReadDir(const std::string& path, int64_t& filler_info) {
       status.st_mode = entry->d_type == DT_UNKNOWN ? S_IFREG : DTTOIF(entry->d_type);
     }
     if (!IsShown(status)) continue;
+    shown_(&status);
     int error = FillDir(filler_info, entry->d_name, status);
     if (error == TarnConnect_Error_NoText) {
       // Listed under a name that leads nowhere: whoever copies the folder hears that this one is missing.

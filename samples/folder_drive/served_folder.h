@@ -2,9 +2,12 @@
 // its name. Only files and folders are shown, and no link leads out of it, whoever changes the folder meanwhile.
 #pragma once
 
+#include <sys/stat.h>
 #include <tarnconnect.h>
 
+#include <functional>
 #include <string>
+#include <utility>
 
 #include "../memory_drive/event.h"
 #include "../shared/beneath.h"
@@ -22,6 +25,8 @@ class ServedFolder {
       : files_(root.c_str()), hidden_(std::move(hidden)), is_for_everybody_(for_everybody) {}
   // The library's object whose events come here; before it mounts.
   void SetVolume(void* volume) { volume_ = volume; }
+  // Changes what programs are told of a file or folder; before it mounts, too.
+  void SetShown(std::function<void(struct stat*)> shown) { shown_ = std::move(shown); }
 
   void Handle(int32_t event_id, Event event);
   int Root() const { return files_.Root(); }  // the folder's descriptor
@@ -44,4 +49,5 @@ class ServedFolder {
   const std::string hidden_;
   const bool is_for_everybody_;
   void* volume_ = nullptr;
+  std::function<void(struct stat*)> shown_ = [](struct stat*) {};
 };

@@ -443,14 +443,13 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
   return Follow(path, there, usage);
 }
 
-// Which is here as a whole.
+// Which is here as a whole. Libraries, and scripts that a shell is told to run, needn't be executable.
 bool Comparison::IsProgram(const std::string& path) const {
   constexpr std::string_view kStarts[] = {"#!", "\177ELF"};
   std::array<char, 4> start = {};
   struct stat here;
   const bool may_be = files_.Look(path, &here) == 0 && S_ISREG(here.st_mode) &&
-                      (here.st_mode & S_IXUSR) != 0 && here.st_size >= std::ssize(start) &&
-                      !files_.LacksSome(path);
+                      here.st_size >= std::ssize(start) && !files_.LacksSome(path);
   if (!may_be) return false;
   if (!files_.cache().ReadFile(path, 0, start.data(), start.size()).empty())
     (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});

@@ -3,9 +3,11 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <chrono>
 #include <ctime>
+#include <string_view>
 
 #include "../shared/hidden_names.h"
 #include "moves.h"
@@ -34,7 +36,9 @@ RemoteDrive::RemoteDrive(Remote& remote, const std::string& place)
     : remote_(remote),
       names_(place + "/names"),
       files_(place, &OnCacheEvent, Address(this)),
-      misnamed_(remote, files_, news_, gate_, place) {}
+      misnamed_(remote, files_, news_, gate_, place) {
+  names_.SetShown([this](struct stat* status) { files_.times().Show(status); });
+}
 
 // The cache's events
 
@@ -480,12 +484,22 @@ void RemoteDrive::KeepJustSaved(const std::string& path) {
   if (files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
 }
 
+// Programs keep it open all day, and before each change look at its start, whether somebody else has changed it.
+bool RemoteDrive::IsDatabase(const std::string& path) {
+  constexpr std::string_view kStart = "SQLite format 3";
+  std::array<char, kStart.size()> start = {};
+  int64_t size = 0;
+  return files_.cache().GetSize(path, &size).empty() && size >= std::ssize(start) &&
+         files_.cache().ReadFile(path, 0, start.data(), start.size()).empty() &&
+         std::string_view(start.data(), start.size()) == kStart;
+}
+
 // The same for who changes it through a handle that he had before. What he only adds leaves theirs as it is.
 void RemoteDrive::KeepUnknown(const std::string& path, int64_t handle, int64_t start) {
   struct stat here;
   const bool is_unknown = handle != 0 && !IsHidden(path) &&
                           fstat(ServedFolder::DescriptorOf(handle), &here) == 0 && start < here.st_size &&
-                          files_.versions().IsOlder(handle, here.st_ino);
+                          files_.versions().IsOlder(handle, here.st_ino) && !IsDatabase(path);
   if (is_unknown && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
 }
 

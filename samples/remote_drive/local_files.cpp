@@ -327,12 +327,15 @@ void LocalFiles::NoteSamePermissions(const std::string& path, const struct stat&
 }
 
 // Who may not read or write a file may do neither with its notes: so its permissions let him for a moment.
-ssize_t LocalFiles::Note(const std::string& path,
-                         const std::function<ssize_t(const char* file)>& call) const {
+ssize_t LocalFiles::Note(const std::string& path, const std::function<ssize_t(const char* file)>& call,
+                         bool is_written) const {
   const Descriptor file = names_.Open(path, O_PATH);
+  std::optional<ShownTimes::Note> note;
+  if (is_written) note.emplace(times_, file.Get());
   const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
   const ssize_t result = call(opened.c_str());
   if (result >= 0 || errno != EACCES) return result;
+  if (!note) note.emplace(times_, file.Get());
   const std::lock_guard lock(noting_);
   struct stat status;
   if (fstat(file.Get(), &status) != 0) return -1;
@@ -354,7 +357,8 @@ void LocalFiles::WriteNote(const std::string& path, const char* name, int64_t va
 }
 
 void LocalFiles::WriteNote(const std::string& path, const char* name, std::string_view bytes) {
-  (void)Note(path, [&](const char* file) { return setxattr(file, name, bytes.data(), bytes.size(), 0); });
+  const auto write = [&](const char* file) { return setxattr(file, name, bytes.data(), bytes.size(), 0); };
+  (void)Note(path, write, true);
 }
 
 int LocalFiles::BeginChange(const std::string& path, bool needs_rest, bool is_remote_there) {

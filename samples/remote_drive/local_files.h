@@ -23,6 +23,7 @@
 #include "../cache_demo/cache.h"
 #include "../shared/whole_files.h"
 #include "open_versions.h"
+#include "shown_times.h"
 
 class LocalFiles {
  public:
@@ -33,6 +34,7 @@ class LocalFiles {
   Cache& cache() { return cache_; }
   const Beneath& names() const { return names_; }
   OpenVersions& versions() { return versions_; }
+  ShownTimes& times() { return times_; }
   int Look(const std::string& path, struct stat* status) const;
   bool Lacks(const std::string& path) const;  // surely: not for want of rights or memory
 
@@ -211,7 +213,8 @@ class LocalFiles {
   void NoteThere(const std::string& path, const struct stat& there);            // it shows here
   static int MakeFile(int folder, const char* name, const struct stat& there);  // -1 for a failure
   std::string NewDiscardedId(const std::string& path);
-  ssize_t Note(const std::string& path, const std::function<ssize_t(const char* file)>& call) const;
+  ssize_t Note(const std::string& path, const std::function<ssize_t(const char* file)>& call,
+               bool is_written = false) const;
   int64_t ReadNote(const std::string& path, const char* name) const;  // 0 without one
   void WriteNote(const std::string& path, const char* name, int64_t value);
   void WriteNote(const std::string& path, const char* name, std::string_view bytes);
@@ -242,6 +245,7 @@ class LocalFiles {
   std::map<std::string, std::chrono::steady_clock::time_point> large_;
 
   OpenVersions versions_;
+  mutable ShownTimes times_;
   std::atomic<int64_t> time_step_ = 0;
 
   std::atomic<bool> has_late_ = false;  // usually nobody needs the lock

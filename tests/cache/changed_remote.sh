@@ -133,6 +133,25 @@ await grep -q newer mnt/tool
 test "$(cat <&5)" = old
 exec 5<&-
 
+# Who keeps a database open sees theirs before he changes it: that needs no copy.
+printf 'SQLite format 3\0 old' >remote/books
+await test -e mnt/books
+exec 5<>mnt/books
+printf 'SQLite format 3\0 new' >remote/books.new
+mv remote/books.new remote/books
+await grep -q new mnt/books
+printf S >&5
+exec 5<&-
+arrive
+if exists "remote/books (*"; then exit 1; fi
+
+# What the drive notes when it has sent a document is no change of that.
+echo new >mnt/draft
+changed=$(stat -c %z mnt/draft)
+await shows remote/draft new
+sleep 1
+test "$(stat -c %z mnt/draft)" = "$changed"
+
 # The rest of what others have moved mustn't come from the file that it would replace here.
 mkdir remote/project
 head -c 2000000 /dev/zero >remote/project/unread
