@@ -3,7 +3,6 @@
 #include <fcntl.h>
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <chrono>
 #include <ctime>
@@ -28,6 +27,14 @@ bool NeedsFolder(int32_t event_id, const Event& event) {
   constexpr int32_t kAll[] = {FUSE_Event_Create, FUSE_Event_MkDir, FUSE_Event_Rename, FUSE_Event_Truncate};
   const bool writes = event_id == FUSE_Event_Open && (event.Int(FUSE_Open_Flags) & O_ACCMODE) != O_RDONLY;
   return writes || std::ranges::count(kAll, event_id) > 0;
+}
+
+// Programs keep it open all day, and look at its start before each change, whether somebody else has changed it; not if it has a log beside
+// it ("WAL"), where they look into that.
+bool IsDatabase(std::string_view bytes) {
+  constexpr size_t kVersion = 18;
+  constexpr char kWithoutLog = 1;
+  return bytes.size() > kVersion && bytes.starts_with("SQLite format 3") && bytes[kVersion] == kWithoutLog;
 }
 
 }  // namespace
@@ -244,8 +251,13 @@ int RemoteDrive::ReadOpened(const std::string& path, Event& event) {
   for (;;) {
     const std::string id = files_.OpenedId(path, descriptor);
     if (offset == 0 && id == path) NoteRead(path);
-    const int result = Read(id, offset, event.Buffer(FUSE_Read_Buffer), event.Int64(FUSE_Read_Size));
-    if (files_.OpenedId(path, descriptor) == id) return result;
+    const uint64_t versions = files_.versions().Count();
+    char* const buffer = event.Buffer(FUSE_Read_Buffer);
+    const int result = Read(id, offset, buffer, event.Int64(FUSE_Read_Size));
+    if (files_.OpenedId(path, descriptor) != id) continue;
+    if (offset == 0 && result > 0 && IsDatabase({buffer, static_cast<size_t>(result)}))
+      files_.versions().Read(event.Int64(FUSE_Read_FileHandle), versions);
+    return result;
   }
 }
 
@@ -484,22 +496,12 @@ void RemoteDrive::KeepJustSaved(const std::string& path) {
   if (files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
 }
 
-// Programs keep it open all day, and before each change look at its start, whether somebody else has changed it.
-bool RemoteDrive::IsDatabase(const std::string& path) {
-  constexpr std::string_view kStart = "SQLite format 3";
-  std::array<char, kStart.size()> start = {};
-  int64_t size = 0;
-  return files_.cache().GetSize(path, &size).empty() && size >= std::ssize(start) &&
-         files_.cache().ReadFile(path, 0, start.data(), start.size()).empty() &&
-         std::string_view(start.data(), start.size()) == kStart;
-}
-
 // The same for who changes it through a handle that he had before. What he only adds leaves theirs as it is.
 void RemoteDrive::KeepUnknown(const std::string& path, int64_t handle, int64_t start) {
   struct stat here;
   const bool is_unknown = handle != 0 && !IsHidden(path) &&
                           fstat(ServedFolder::DescriptorOf(handle), &here) == 0 && start < here.st_size &&
-                          files_.versions().IsOlder(handle, here.st_ino) && !IsDatabase(path);
+                          files_.versions().IsOlder(handle, here.st_ino);
   if (is_unknown && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
 }
 

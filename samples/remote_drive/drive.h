@@ -77,7 +77,6 @@ class RemoteDrive {
   void KeepBackups();
   int KeepBackupOf(const std::string& document, int result);  // the same result
   int KeepBackup(const std::string& path);
-  bool IsDatabase(const std::string& path);
   void KeepUnknown(const std::string& path, int64_t handle, int64_t start);
   void NoteRead(const std::string& path);
   int GiveBack(const std::string& path, const std::string& former);

@@ -23,6 +23,15 @@ class OpenVersions {
     const std::lock_guard lock(mutex_);
     opened_[handle] = count_;
   }
+  // By a program that knows from then on what others have saved, but for those that came after it had counted.
+  uint64_t Count() {
+    const std::lock_guard lock(mutex_);
+    return count_;
+  }
+  void Read(int64_t handle, uint64_t count) {
+    const std::lock_guard lock(mutex_);
+    if (const auto opened = opened_.find(handle); opened != opened_.end()) opened->second = count;
+  }
   void Close(int64_t handle) {
     const std::lock_guard lock(mutex_);
     opened_.erase(handle);

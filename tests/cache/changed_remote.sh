@@ -134,13 +134,14 @@ test "$(cat <&5)" = old
 exec 5<&-
 
 # Who keeps a database open sees theirs before he changes it: that needs no copy.
-printf 'SQLite format 3\0 old' >remote/books
+printf 'SQLite format 3\0ps\1 old' >remote/books
 await test -e mnt/books
 exec 5<>mnt/books
-printf 'SQLite format 3\0 new' >remote/books.new
+printf 'SQLite format 3\0ps\1 new' >remote/books.new
 mv remote/books.new remote/books
 await grep -q new mnt/books
-printf S >&5
+read -r -N 1 -u 5
+printf Q >&5
 exec 5<&-
 arrive
 if exists "remote/books (*"; then exit 1; fi
