@@ -261,6 +261,7 @@ int CacheEngine::WriteFile(const std::u16string& id, const FileTransfer<const ui
   if (int error = CheckTransfer(transfer)) return error;
   return WithOpenFile(id, CacheError::kInvalidContext, [&](const FoundFile& file) {
     cache_.activity.Record(CacheActivity::kWriting, id);
+    file->NoteWrite();  // or its first bytes would pass for old ones, which are due
     const int error = file->writer().Write(transfer.position, BytesOf(transfer), file.since);
     file->NoteWrite();
     CacheLog(LogLevel::kDetails, "Write result: %d", error != 0);

@@ -345,6 +345,11 @@ static void BreakUploadOff(Program& program, bool is_renamed) {
 TEST_CASE("a version that breaks the last one's upload off arrives without a flush, however it is saved") {
   constexpr int64_t kNoPolicy = 0;
   const auto save = [](Program& program) { program.Write("document", 0, "newer"); };
+  const auto save_parts = [](Program& program) {
+    program.Write("document", 0, "new");
+    CHECK(Await(program, [&] { return program.Stored("document") == "new"; }));
+    program.Write("document", 3, "er");
+  };
   const struct {
     const char* how;
     std::function<void(Program&)> save;
@@ -360,12 +365,7 @@ TEST_CASE("a version that breaks the last one's upload off arrives without a flu
          program.Open("document", 0);
          save(program);
        }},
-      {"in two parts, of which one has arrived",
-       [](Program& program) {
-         program.Write("document", 0, "new");
-         CHECK(Await(program, [&] { return program.Stored("document") == "new"; }));
-         program.Write("document", 3, "er");
-       }},
+      {"in two parts, of which one has arrived", save_parts},
       {"twice, and the second time when the upload of the first one begins",
        [&](Program& program) {
          std::atomic<bool> is_cut{false};
@@ -397,6 +397,31 @@ TEST_CASE("a version that breaks the last one's upload off arrives without a flu
     CHECK(Await(program, [&] { return program.Stored("document") == "newer"; }));
     program.Close("document");
   }
+}
+
+TEST_CASE(
+    "the rest of such a version also follows the part that a backend of whole files has taken for all of "
+    "it") {
+  constexpr int64_t kNoPolicy = 0, kPiece = 1;
+  Settings settings = WithCapabilities(0x1201);
+  settings.emplace_back(TarnCache_Property_FlushPolicy, kNoPolicy);
+  settings.emplace_back(TarnCache_Property_WriteBlockSize, kPiece);
+  Program program(settings);
+  program.Open("document", 0);
+  program.Write("document", 0, Digits());
+  std::jthread cutting;
+  program.on_transfer = [&](bool, Event&) {
+    if (!cutting.joinable()) cutting = std::jthread([&] { program.Resize("document", 0); });
+    return 0;
+  };
+  CHECK(program.Flush("document") == "");
+  cutting.join();
+  program.on_transfer = nullptr;
+  program.Write("document", 0, "new");
+  CHECK(Await(program, [&] { return program.Stored("document") == "new"; }));
+  program.Write("document", 3, "er");
+  CHECK(Await(program, [&] { return program.Stored("document") == "newer"; }));
+  program.Close("document");
 }
 
 TEST_CASE("a file that grows while it is sent goes on in the same series") {
