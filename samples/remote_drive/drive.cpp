@@ -219,11 +219,12 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   return -error;
 }
 
-// Others have put a new version of a program in its place, which this handle doesn't have.
+// Whether others have put a new version of a program in its place, which this handle doesn't have.
 bool RemoteDrive::IsExchanged(const std::string& path, int64_t handle) {
   return files_.OpenedId(path, ServedFolder::DescriptorOf(handle)) != path;
 }
 
+// Whether what was opened by that path is still there.
 bool RemoteDrive::HasName(const std::string& path, int64_t handle) {
   struct stat opened, here;
   return fstat(ServedFolder::DescriptorOf(handle), &opened) != 0 || files_.Look(path, &here) != 0 ||

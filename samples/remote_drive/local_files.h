@@ -154,8 +154,8 @@ class LocalFiles {
   int Exchange(const std::string& path, const struct stat& there, const std::function<void()>& tell);
   // The id of what was opened by that path; with its descriptor here, also one with O_PATH.
   std::string OpenedId(const std::string& path, int descriptor);
-  bool CloseOlder(
-      int descriptor);  // in place of Close, before the descriptor is closed; false if nobody has exchanged it
+  // In place of Close, before the descriptor is closed; false for a file that wasn't exchanged.
+  bool CloseOlder(int descriptor);
 
   // What was done to names is only sure to be there as long as the machine runs: after a power cut the cache may have a file whose
   // name is missing, although nobody has deleted it.
