@@ -9,6 +9,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
 #include <string>
 #include <utility>
@@ -137,9 +138,12 @@ TEST_CASE("a folder that clients know keeps its number, though the system would 
   const tarn::platform::TempFolder folder, at;
   fs::create_directory(folder.Host("work"));
   ServedFolder served(folder.Host());
+  static std::atomic<int64_t> forgotten{0};  // how often; a volume gives the same file its old number back
   const auto on_event = [](int64_t user_data, int32_t id, int32_t count, int64_t* values,
                            int32_t* lengths) -> int32_t {
-    reinterpret_cast<ServedFolder*>(user_data)->Handle(id, Event(count, values, lengths));
+    Event event(count, values, lengths);
+    reinterpret_cast<ServedFolder*>(user_data)->Handle(id, event);
+    if (id == FUSE_Event_GetAttr) event.Int64(FUSE_GetAttr_Ino) += forgotten;
     return 0;
   };
   void* volume = TarnConnect_FUSE_Create(on_event, reinterpret_cast<intptr_t>(&served), nullptr, 0);
@@ -150,9 +154,9 @@ TEST_CASE("a folder that clients know keeps its number, though the system would 
     return TarnConnect_FUSE_Do(volume, method, 1, values, lengths, nullptr);
   };
   REQUIRE(call(FUSE_Method_Initialize, "{3C0E8B7A-5D12-4F6E-A9B4-1F7C62D8E055}") == 0);
-  for (const char* setting : ServedFolder::kSettings) REQUIRE(call(FUSE_Method_Config, setting) == 0);
   if (call(FUSE_Method_Mount, at.Host()) == 0) {
     const auto forget = [&] {
+      ++forgotten;
       return mount(nullptr, at.Host().c_str(), nullptr, MS_REMOUNT | MS_NOSUID | MS_NODEV, nullptr);
     };
     const auto number = [&] {
