@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "../shared/paths.h"
+#include "databases.h"
 #include "now.h"
 #include "side_by_side.h"
 #include "try_now.h"
@@ -460,6 +461,7 @@ bool Comparison::IsProgram(const std::string& path) const {
 // What runs here goes on as it has begun, also when others have a newer version.
 int Comparison::Follow(const std::string& path, const struct stat& there, Usage usage) {
   struct stat here;
+  if (IsWithinTransaction(files_, path)) return EAGAIN;
   if (int error = files_.Look(path, &here)) return error;
   const bool is_exchanged = usage == kMayRun && files_.versions().IsOther(path, there.st_ino);
   if (files_.IsOpen(path)) files_.versions().Replace(path, there.st_ino, here.st_ino);

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "../shared/hidden_names.h"
+#include "databases.h"
 #include "moves.h"
 #include "now.h"
 #include "try_now.h"
@@ -27,14 +28,6 @@ bool NeedsFolder(int32_t event_id, const Event& event) {
   constexpr int32_t kAll[] = {FUSE_Event_Create, FUSE_Event_MkDir, FUSE_Event_Rename, FUSE_Event_Truncate};
   const bool writes = event_id == FUSE_Event_Open && (event.Int(FUSE_Open_Flags) & O_ACCMODE) != O_RDONLY;
   return writes || std::ranges::count(kAll, event_id) > 0;
-}
-
-// Programs keep it open all day, and look at its start before each change, whether somebody else has changed it; not if it has a log beside
-// it ("WAL"), where they look into that.
-bool IsDatabase(std::string_view bytes) {
-  constexpr size_t kVersion = 18;
-  constexpr char kWithoutLog = 1;
-  return bytes.size() > kVersion && bytes.starts_with("SQLite format 3") && bytes[kVersion] == kWithoutLog;
 }
 
 }  // namespace

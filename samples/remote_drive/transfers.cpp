@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "databases.h"
 #include "lasting_errors.h"
 #include "moves.h"
 #include "now.h"
@@ -112,6 +113,9 @@ int Transfers::Send(const std::string& path, Event& event) {
                 count = event.Int(TarnCache_WriteData_BytesToWrite);
   if (count == 0) return news_.Note(path), 0;  // perhaps its size alone
   const char* const bytes = event.Buffer(TarnCache_WriteData_Buffer);
+  // Others would put back here what belongs to this machine's version.
+  if (position == 0 && path.ends_with(kJournal) && IsJournalInUse({bytes, static_cast<size_t>(count)}))
+    return EAGAIN;
   if (int error = SendBytes(path, position, bytes, count)) return error;
   return position + count == event.Int(TarnCache_WriteData_FileSize) ? delivery_.End(path) : 0;
 }
@@ -141,9 +145,10 @@ void Transfers::OnFlush(Event event) {
   constexpr int kLongest = 8;    // 256 seconds
   constexpr int kMostTimes = 3;  // then there is no room for it beside others that wait, too
   const char* path = event.Text(TarnCache_BeforeFlush_FileId);
+  const bool is_within_transaction = IsWithinTransaction(files_, path);
   (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});
   const std::lock_guard lock(mutex_);
-  if (pieces_.Has(path) || turns_.IsWaiting(path))
+  if (is_within_transaction || pieces_.Has(path) || turns_.IsWaiting(path))
     return event.Set(TarnCache_BeforeFlush_Postpone, 1 << kMostTimes);
   Failures& failed = failed_writes_[path];
   if (failed.waited_for == failed.in_a_row) {

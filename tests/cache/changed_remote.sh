@@ -146,6 +146,24 @@ exec 5<&-
 arrive
 if exists "remote/books (*"; then exit 1; fi
 
+# Within a transaction he goes on with his own, and theirs stays beside it: half of each would be of no use to anybody.
+journal='\0\0\0\0\0\0\0\0\0\0\0\0ps\1 \0\0\0\1\0\0\2\0\0\0\20\0'
+exec 5<>mnt/books 6>mnt/books-journal
+printf "$journal" >&6
+printf 'SQLite format 3\0ps\1 newest' >remote/books
+for round in 1 2; do
+  echo $round >remote/round
+  await shows mnt/round $round
+done
+grep -q 'new$' mnt/books
+printf R >&5
+rm mnt/books-journal
+exec 5<&- 6>&-
+await grep -q RQLite remote/books
+grep -q 'new$' remote/books
+grep -q newest remote/books\ *
+test ! -e remote/books-journal
+
 # What the drive notes when it has sent a document is no change of that.
 echo new >mnt/draft
 changed=$(stat -c %z mnt/draft)

@@ -1,0 +1,36 @@
+#include "databases.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+constexpr size_t kStartOfJournal = 28;
+
+}  // namespace
+
+bool IsDatabase(std::string_view start) {
+  constexpr size_t kVersion = 18;
+  constexpr char kWithoutLog = 1;
+  return start.size() > kVersion && start.starts_with("SQLite format 3") && start[kVersion] == kWithoutLog;
+}
+
+// It begins with zeros until it is safe on the disk. One that is kept for the next transaction has no size of a sector either.
+bool IsJournalInUse(std::string_view start) {
+  constexpr std::string_view kMark = "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7", kNoMark{"\0\0\0\0\0\0\0\0", 8};
+  constexpr size_t kSectorSize = 20, kCount = 4;
+  return start.size() >= kStartOfJournal && (start.starts_with(kMark) || start.starts_with(kNoMark)) &&
+         std::ranges::any_of(start.substr(kSectorSize, kCount), [](char byte) { return byte != 0; });
+}
+
+bool IsWithinTransaction(LocalFiles& files, const std::string& path) {
+  const std::string journal = path + std::string(kJournal);
+  struct stat status;
+  std::array<char, kStartOfJournal> start = {};
+  const bool may_be = files.Look(journal, &status) == 0 && S_ISREG(status.st_mode) &&
+                      status.st_size >= std::ssize(start) && files.HasChanges(journal);
+  // After a program was killed it has to be put back first. Any other one is soon sent.
+  if (!may_be || !files.IsOpen(journal)) return may_be;
+  return !files.cache().ReadFile(journal, 0, start.data(), start.size()).empty() ||
+         IsJournalInUse({start.data(), start.size()});
+}

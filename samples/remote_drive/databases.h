@@ -1,0 +1,21 @@
+// SQLite's databases, as far as a drive has to know them: a transaction changes several places of the file, or none, and until it is
+// over a journal beside the file says what was there before.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "local_files.h"
+
+// Programs keep it open all day, and look at its start before each change, whether somebody else has changed it; not if it has a log beside
+// it ("WAL"), where they look into that.
+bool IsDatabase(std::string_view start);
+
+constexpr std::string_view kJournal = "-journal";  // at the end of its name
+
+// With the start of a journal: whether what it has noted may yet have to be put back.
+bool IsJournalInUse(std::string_view start);
+
+// Then the file is neither sent, nor replaced by what others have saved: the one would be half a transaction, and the other one get the
+// rest of it.
+bool IsWithinTransaction(LocalFiles& files, const std::string& path);
