@@ -18,6 +18,7 @@
 #include "now.h"
 #include "side_by_side.h"
 #include "try_now.h"
+#include "writers.h"
 
 namespace {
 
@@ -43,9 +44,11 @@ bool AreAlike(const struct stat& a, const struct stat& b) {
 
 }  // namespace
 
-Comparison::Comparison(const Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing,
-                       Readers& readers, SetAside set_aside, Changed changed)
-    : remote_(remote),
+Comparison::Comparison(const std::string& folder, const Remote& remote, LocalFiles& files, News& news,
+                       NameGate& gate, NameGate& writing, Readers& readers, SetAside set_aside,
+                       Changed changed)
+    : folder_(folder),
+      remote_(remote),
       files_(files),
       news_(news),
       gate_(gate),
@@ -349,7 +352,7 @@ void Comparison::LookBeforeOpen(const std::string& path) {
 int Comparison::Undisturbed(const std::string& path, const std::function<int(Usage usage)>& settle) {
   // Or it couldn't be deleted while it is open.
   const NameGate::Pass writing(writing_, NameGate::kChange, {path});
-  const Usage usage = !files_.IsOpen(path) ? kUnused : IsProgram(path) ? kMayRun : kOpen;
+  const Usage usage = files_.IsOpen(path) ? UsageOf(path) : kUnused;
   const auto run = [&](const std::function<int()>& work) {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
     return work();
@@ -444,24 +447,29 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
   return Follow(path, there, usage);
 }
 
-// Which is here as a whole. Libraries, and scripts that a shell is told to run, needn't be executable.
-bool Comparison::IsProgram(const std::string& path) const {
-  constexpr std::string_view kStarts[] = {"#!", "\177ELF"};
-  std::array<char, 4> start = {};
+// What isn't here as a whole can't go on without theirs.
+Comparison::Usage Comparison::UsageOf(const std::string& path) const {
+  constexpr std::string_view kPrograms[] = {
+      "#!", "\177ELF"};  // libraries, and scripts for a shell, needn't be executable
+  std::array<char, 20> start = {};
   struct stat here;
-  const bool may_be = files_.Look(path, &here) == 0 && S_ISREG(here.st_mode) &&
-                      here.st_size >= std::ssize(start) && !files_.LacksSome(path);
-  if (!may_be) return false;
-  if (!files_.cache().ReadFile(path, 0, start.data(), start.size()).empty())
+  if (files_.Look(path, &here) != 0 || !S_ISREG(here.st_mode) || files_.LacksSome(path)) return kOpen;
+  const auto count = static_cast<int32_t>(std::min<int64_t>(here.st_size, std::ssize(start)));
+  if (count > 0 && !files_.cache().ReadFile(path, 0, start.data(), count).empty())
     (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});
   const std::string_view begin(start.data(), start.size());
-  return std::ranges::any_of(kStarts, [=](std::string_view known) { return begin.starts_with(known); });
+  if (IsDatabase(begin)) return kOpen;  // all programs see at once what others have changed
+  if (IsOpenToChange(folder_ + path)) return kChanging;
+  const bool may_run =
+      std::ranges::any_of(kPrograms, [=](std::string_view known) { return begin.starts_with(known); });
+  return may_run ? kMayRun : kOpen;
 }
 
-// What runs here goes on as it has begun, also when others have a newer version.
+// What runs here goes on as it has begun, also when others have a newer version. So does who changes the file bit by bit: what he makes
+// of his own is a version for itself, and theirs is kept beside that.
 int Comparison::Follow(const std::string& path, const struct stat& there, Usage usage) {
   struct stat here;
-  if (IsWithinTransaction(files_, path)) return EAGAIN;
+  if (usage == kChanging || IsWithinTransaction(files_, path)) return EAGAIN;
   if (int error = files_.Look(path, &here)) return error;
   const bool is_exchanged = usage == kMayRun && files_.versions().IsOther(path, there.st_ino);
   if (files_.IsOpen(path)) files_.versions().Replace(path, there.st_ino, here.st_ino);

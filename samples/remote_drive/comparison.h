@@ -36,11 +36,12 @@ class Comparison {
   // `set_aside` gives a file or folder here a name beside its own, which the remote doesn't know.
   using SetAside = std::function<int(const std::string& path)>;
   using Changed = std::function<void(const std::string& saved, ino_t there)>;
+  // `folder` is where programs find the files.
   // Who changes what a file holds passes `writing` with its path, as the gate; never with a pass of the gate in hand.
   // `changed` is called after each change that no program has made, with gates in hand, and with the file that others have saved and its
   // number there, or "".
-  Comparison(const Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing,
-             Readers& readers, SetAside set_aside, Changed changed);
+  Comparison(const std::string& folder, const Remote& remote, LocalFiles& files, News& news, NameGate& gate,
+             NameGate& writing, Readers& readers, SetAside set_aside, Changed changed);
 
   void Start();
   void GoOn();
@@ -82,7 +83,7 @@ class Comparison {
   // Each returns 0 or an errno.
   int Compare(const std::string& path, Status here, Status there);
   void TakeMapped(const std::string& path);
-  enum Usage { kUnused, kOpen, kMayRun };
+  enum Usage { kUnused, kOpen, kMayRun, kChanging };
   // Calls settle() while nobody else changes the file's name or what it holds.
   int Undisturbed(const std::string& path, const std::function<int(Usage usage)>& settle);
   int Settle(const std::string& path, Status there, Usage usage);
@@ -93,11 +94,12 @@ class Comparison {
   int SettlePermissions(const std::string& folder, const struct stat& here, const struct stat& there);
   bool MayBeOther(const std::string& path, const struct stat& here, const struct stat& there);
   bool MayBeUntold(const std::string& path, const struct stat& here);
-  bool IsProgram(const std::string& path) const;
+  Usage UsageOf(const std::string& path) const;  // of one that is open
   void Report(const std::string& path, int error) const;
   int Tell(int error) const;  // the same error
   bool HasChangesBelow(const std::string& path);
 
+  const std::string& folder_;
   const Remote& remote_;
   LocalFiles& files_;
   News& news_;

@@ -32,8 +32,9 @@ bool NeedsFolder(int32_t event_id, const Event& event) {
 
 }  // namespace
 
-RemoteDrive::RemoteDrive(Remote& remote, const std::string& place)
-    : remote_(remote),
+RemoteDrive::RemoteDrive(Remote& remote, const std::string& place, const std::string& folder)
+    : folder_(folder),
+      remote_(remote),
       names_(place + "/names"),
       files_(place, &OnCacheEvent, Address(this)),
       misnamed_(remote, files_, news_, gate_, place) {

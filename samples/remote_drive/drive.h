@@ -32,8 +32,8 @@
 
 class RemoteDrive {
  public:
-  // `place` is the folder for all that is kept here.
-  RemoteDrive(Remote& remote, const std::string& place);
+  // `place` is the folder for all that is kept here, `folder` the one where the volume will be, by its whole path.
+  RemoteDrive(Remote& remote, const std::string& place, const std::string& folder);
   Failure Open();
   Failure Close();  // what waits goes on at the next start
 
@@ -98,6 +98,7 @@ class RemoteDrive {
   void SendWaiting(const std::stop_token& end);
   void LookAtOutdated();
 
+  const std::string folder_;
   Remote& remote_;
   ServedFolder names_;
   std::mutex forgetting_;  // guards the volume, and the order of its settings
@@ -131,7 +132,8 @@ class RemoteDrive {
   std::map<std::string, std::chrono::nanoseconds> saved_elsewhere_;  // just now, and not read here since
   std::set<std::string> backups_;                                    // perhaps: they were renamed here
 
-  Comparison comparison_{remote_,
+  Comparison comparison_{folder_,
+                         remote_,
                          files_,
                          news_,
                          gate_,

@@ -84,7 +84,7 @@ int main(int argc, char** argv) {
   std::filesystem::create_directories(std::string(argv[3]) + "/names", ignored);
   std::filesystem::permissions(argv[3], std::filesystem::perms::owner_all, ignored);
   Remote remote(argv[1], argv[3], accepts, argc == 5 ? std::atoi(argv[4]) : 50);
-  RemoteDrive drive(remote, argv[3]);
+  RemoteDrive drive(remote, argv[3], folder);
   const Failure failure = drive.Open();
   if (!failure.empty()) {
     std::fprintf(stderr, "%s: %s\n", argv[3], failure.c_str());

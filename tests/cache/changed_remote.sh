@@ -95,17 +95,21 @@ exec 5>&-
 for file in log journal; do await shows remote/$file $'old\ntheirs\nours'; done
 if exists "remote/log *"; then exit 1; fi
 
-# Who has a file open while others put another one in its place doesn't know that: what he writes doesn't cost them theirs.
-echo old >remote/held
+# Who changes a file bit by bit while others put another one in its place goes on with his own: a mix would be of no use to anybody.
+echo "ours, as it was" >remote/held
 await test -s mnt/held
 exec 5<>mnt/held
 echo "theirs, and longer" >remote/next
 mv remote/next remote/held
-await shows mnt/held "theirs, and longer"
-echo ours >&5
+for round in 1 2; do
+  echo $round >remote/round
+  await shows mnt/round $round
+done
+echo "OURS" >&5
 exec 5>&-
 await exists "remote/held *"
 shows remote/held\ * "theirs, and longer"
+shows remote/held $'OURS\n as it was'
 
 mkdir remote/moved
 echo old >remote/moved/unread
@@ -146,23 +150,24 @@ exec 5<&-
 arrive
 if exists "remote/books (*"; then exit 1; fi
 
-# Within a transaction he goes on with his own, and theirs stays beside it: half of each would be of no use to anybody.
+# But not within a transaction: he goes on with what he has read, and theirs stays beside it.
 journal='\0\0\0\0\0\0\0\0\0\0\0\0ps\1 \0\0\0\1\0\0\2\0\0\0\20\0'
-exec 5<>mnt/books 6>mnt/books-journal
+printf 'SQLite format 3\0ps\1 old' >remote/accounts
+await test -e mnt/accounts
+exec 5<>mnt/accounts 6>mnt/accounts-journal
 printf "$journal" >&6
-printf 'SQLite format 3\0ps\1 newest' >remote/books
+printf 'SQLite format 3\0ps\1 newest' >remote/accounts
 for round in 1 2; do
   echo $round >remote/round
   await shows mnt/round $round
 done
-grep -q 'new$' mnt/books
+grep -q 'old$' mnt/accounts
 printf R >&5
-rm mnt/books-journal
+rm mnt/accounts-journal
 exec 5<&- 6>&-
-await grep -q RQLite remote/books
-grep -q 'new$' remote/books
-grep -q newest remote/books\ *
-test ! -e remote/books-journal
+await grep -q RQLite remote/accounts
+grep -q 'old$' remote/accounts
+grep -q newest remote/accounts\ *
 
 # What the drive notes when it has sent a document is no change of that.
 echo new >mnt/draft
