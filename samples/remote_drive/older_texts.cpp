@@ -9,8 +9,11 @@
 #include "now.h"
 #include "side_by_side.h"
 
-void OlderTexts::SendBeforeMove(const std::string& from, const std::string& to) {
-  if ((LetIn(to) & ~LetIn(from)) != 0) Send(from);
+void OlderTexts::SendBeforeMove(const std::string& from, const std::string& to, bool is_missed) {
+  struct stat status;
+  const bool is_new_version =
+      is_missed && remote_.Answers() && files_.Look(from, &status) == 0 && S_ISDIR(status.st_mode);
+  if (is_new_version || (LetIn(to) & ~LetIn(from)) != 0) Send(from, is_new_version ? kAll : kOlder);
 }
 
 void OlderTexts::SendBeforeChmod(const std::string& folder, mode_t mode) {
@@ -36,18 +39,18 @@ mode_t OlderTexts::LetIn(const std::string& path) const {
   return all;
 }
 
-// What the remote doesn't have at all is nothing older.
-void OlderTexts::Find(const std::string& path, std::vector<std::string>* found) {
+void OlderTexts::Find(const std::string& path, Which which, std::vector<std::string>* found) {
   struct stat status;
   if (files_.Look(path, &status) != 0) return;
   if (IsHidden(path)) return Hide(path);
   if (S_ISREG(status.st_mode)) {
-    if (!news_.IsNew(path) && (news_.Has(path) || files_.HasChanges(path))) found->push_back(path);
+    const bool is_meant = which == kAll || !news_.IsNew(path);
+    if (is_meant && (news_.Has(path) || files_.HasChanges(path))) found->push_back(path);
     return;
   }
   std::vector<FolderEntry> entries;
   (void)ListFolder(files_.names(), path + "/", &entries);
-  for (const FolderEntry& entry : entries) Find(path + "/" + entry.name, found);
+  for (const FolderEntry& entry : entries) Find(path + "/" + entry.name, which, found);
 }
 
 // What a program still has open when it is deleted or replaced is on the remote until then.
@@ -58,10 +61,10 @@ void OlderTexts::Hide(const std::string& path) const {
   (void)remote_.SetAttributes(path, there, false);
 }
 
-void OlderTexts::Send(const std::string& path) {
+void OlderTexts::Send(const std::string& path, Which which) {
   constexpr std::chrono::seconds kLongest{10};
   std::vector<std::string> found;
-  Find(path, &found);
+  Find(path, which, &found);
   {
     const LocalFiles::Finished finished(files_, found);  // although others may keep them open
     RunSideBySide(found.size(), [&](size_t i) { (void)files_.SendNow(found[i]); });

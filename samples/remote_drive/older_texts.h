@@ -1,7 +1,7 @@
 // Others who come to see a document by a move, or by its folder's permissions, mustn't find what was taken out of it before: the remote
 // hears of both at once, but of the text later.
 //
-//   older_texts.SendBeforeMove(from, to);
+//   older_texts.SendBeforeMove(from, to, is_missed);
 //   …  // the move
 #pragma once
 
@@ -15,17 +15,19 @@ class OlderTexts {
   OlderTexts(const Remote& remote, LocalFiles& files, const News& news, Delivery& delivery)
       : remote_(remote), files_(files), news_(news), delivery_(delivery) {}
 
-  // They wait some seconds at most, and only when this lets more people in. A file's own permissions go along with its text.
-  void SendBeforeMove(const std::string& from, const std::string& to);
+  // They wait some seconds at most, and only when this lets more people in: a file's own permissions go along with its text. Or, with
+  // `is_missed`, when the others have just lost what had the new name: they would find a new version of a folder empty.
+  void SendBeforeMove(const std::string& from, const std::string& to, bool is_missed);
   void SendBeforeChmod(const std::string& folder, mode_t mode);
   // As long as the remote is away they can't go before. So they do once it is back: for each folder of which it has yet to hear.
   void SendFirst(const std::string& folder);
-  // At once, whoever has them open, and waits as long.
-  void Send(const std::string& path);
+  // At once, whoever has them open, and waits as long. What the remote doesn't have at all is nothing older.
+  enum Which { kOlder, kAll };
+  void Send(const std::string& path, Which which = kOlder);
 
  private:
   mode_t LetIn(const std::string& path) const;
-  void Find(const std::string& path, std::vector<std::string>* found);
+  void Find(const std::string& path, Which which, std::vector<std::string>* found);
   void Hide(const std::string& path) const;
 
   const Remote& remote_;

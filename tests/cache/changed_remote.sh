@@ -367,6 +367,13 @@ rm -r mnt/diaries
 wait $! || true
 test ! -s public
 
+# Who puts a new version of a folder in place of the last one doesn't leave others an empty one until it arrives.
+mkdir mnt/pay.new
+echo new >mnt/pay.new/1
+mv mnt/pay mnt/pay.old
+mv mnt/pay.new mnt/pay
+shows remote/pay/1 new
+
 # What others have only given other permissions can be deleted, and stays so.
 for i in 1 2; do echo text >mnt/chart$i; done
 await shows remote/chart2 text
