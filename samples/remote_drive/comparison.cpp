@@ -44,12 +44,13 @@ bool AreAlike(const struct stat& a, const struct stat& b) {
 
 }  // namespace
 
-Comparison::Comparison(const std::string& folder, const Remote& remote, LocalFiles& files, News& news,
-                       NameGate& gate, NameGate& writing, Readers& readers, SetAside set_aside,
-                       Changed changed)
+Comparison::Comparison(const std::string& folder, const Remote& remote, LocalFiles& files,
+                       ExchangedFiles& exchanged, News& news, NameGate& gate, NameGate& writing,
+                       Readers& readers, SetAside set_aside, Changed changed)
     : folder_(folder),
       remote_(remote),
       files_(files),
+      exchanged_(exchanged),
       news_(news),
       gate_(gate),
       writing_(writing),
@@ -361,7 +362,7 @@ int Comparison::Undisturbed(const std::string& path, const std::function<int(Usa
   const bool is_open = files_.cache().HasFile(path) && files_.Open(path) == 0;
   const Descriptor opened = files_.names().Open(path, O_PATH);
   int error = run([&] { return settle(usage); });
-  if (is_open && !files_.CloseOlder(opened.Get())) files_.Close(path);
+  if (is_open && !exchanged_.Close(opened.Get())) files_.Close(path);
   if (error == kGoes) {
     error = run([&] { return files_.IsOpen(path) || HasChangesBelow(path) ? 0 : Tell(files_.Forget(path)); });
     if (error == 0) error = run([&] { return settle(usage); });
@@ -476,7 +477,7 @@ int Comparison::Follow(const std::string& path, const struct stat& there, Usage 
   // With the same size and time somebody has set its permissions, or made a link to it.
   const std::string saved = files_.Known(path).sent == VersionOf(there) ? "" : path;
   const auto tell = [&] { changed_(saved, there.st_ino); };
-  return is_exchanged ? files_.Exchange(path, there, tell) : files_.Follow(path, there, tell);
+  return is_exchanged ? exchanged_.Exchange(path, there, tell) : files_.Follow(path, there, tell);
 }
 
 int Comparison::Tell(int error) const {

@@ -11,7 +11,7 @@
 // A large remote takes minutes each time. So the folders that programs use are compared every few seconds, and a file that is opened
 // in another one is looked at before.
 //
-//   Comparison comparison(remote, files, news, gate, writing, set_aside, changed);
+//   Comparison comparison(remote, files, exchanged, news, gate, writing, set_aside, changed);
 //   comparison.Start();                          // before the drive is mounted
 //   comparison.GoOn();                           // from then on, on a thread of its own
 #pragma once
@@ -25,6 +25,7 @@
 #include <thread>
 #include <vector>
 
+#include "exchanged_files.h"
 #include "local_files.h"
 #include "name_gate.h"
 #include "news.h"
@@ -40,8 +41,9 @@ class Comparison {
   // Who changes what a file holds passes `writing` with its path, as the gate; never with a pass of the gate in hand.
   // `changed` is called after each change that no program has made, with gates in hand, and with the file that others have saved and its
   // number there, or "".
-  Comparison(const std::string& folder, const Remote& remote, LocalFiles& files, News& news, NameGate& gate,
-             NameGate& writing, Readers& readers, SetAside set_aside, Changed changed);
+  Comparison(const std::string& folder, const Remote& remote, LocalFiles& files, ExchangedFiles& exchanged,
+             News& news, NameGate& gate, NameGate& writing, Readers& readers, SetAside set_aside,
+             Changed changed);
 
   void Start();
   void GoOn();
@@ -102,6 +104,7 @@ class Comparison {
   const std::string& folder_;
   const Remote& remote_;
   LocalFiles& files_;
+  ExchangedFiles& exchanged_;
   News& news_;
   NameGate& gate_;
   NameGate& writing_;

@@ -112,7 +112,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Release: {
       const int64_t handle = event.Int64(FUSE_Release_FileHandle);
       files_.versions().Close(handle);  // the next one may get it
-      if (files_.CloseOlder(ServedFolder::DescriptorOf(handle))) return AnswerHere(event_id, event);
+      if (exchanged_.Close(ServedFolder::DescriptorOf(handle))) return AnswerHere(event_id, event);
       const int result = AnswerHere(event_id, event);  // its lock ends
       if (former_names_.Has(path) && files_.HasChanges(path) && !MayBecomePrivate(path))
         files_.SendNow(path);  // the others have none
@@ -196,7 +196,7 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   }
   if (error == 0 && !is_new && files_.IsInDoubt(path)) (void)comparison_.Look(path);
   if (error == 0 && !HasName(path, handle)) {  // others have just replaced it
-    if (!files_.CloseOlder(ServedFolder::DescriptorOf(handle))) files_.Close(path);
+    if (!exchanged_.Close(ServedFolder::DescriptorOf(handle))) files_.Close(path);
     error = ESTALE;
   }
   if (error == 0) {
@@ -215,7 +215,7 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
 
 // Whether others have put a new version of a program in its place, which this handle doesn't have.
 bool RemoteDrive::IsExchanged(const std::string& path, int64_t handle) {
-  return files_.OpenedId(path, ServedFolder::DescriptorOf(handle)) != path;
+  return exchanged_.IdOf(path, ServedFolder::DescriptorOf(handle)) != path;
 }
 
 // Whether what was opened by that path is still there.
@@ -244,12 +244,12 @@ int RemoteDrive::ReadOpened(const std::string& path, Event& event) {
   const int descriptor = ServedFolder::DescriptorOf(event.Int64(FUSE_Read_FileHandle));
   const int64_t offset = event.Int64(FUSE_Read_Offset);
   for (;;) {
-    const std::string id = files_.OpenedId(path, descriptor);
+    const std::string id = exchanged_.IdOf(path, descriptor);
     if (offset == 0 && id == path) NoteRead(path);
     const uint64_t versions = files_.versions().Count();
     char* const buffer = event.Buffer(FUSE_Read_Buffer);
     const int result = Read(id, offset, buffer, event.Int64(FUSE_Read_Size));
-    if (files_.OpenedId(path, descriptor) != id) continue;
+    if (exchanged_.IdOf(path, descriptor) != id) continue;
     if (offset == 0 && result > 0 && IsDatabase({buffer, static_cast<size_t>(result)}))
       files_.versions().Read(event.Int64(FUSE_Read_FileHandle), versions);
     return result;

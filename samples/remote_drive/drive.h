@@ -17,6 +17,7 @@
 #include "../folder_drive/served_folder.h"
 #include "comparison.h"
 #include "delivery.h"
+#include "exchanged_files.h"
 #include "former_names.h"
 #include "local_files.h"
 #include "misnamed.h"
@@ -104,6 +105,7 @@ class RemoteDrive {
   std::mutex forgetting_;  // guards the volume, and the order of its settings
   void* volume_ = nullptr;
   LocalFiles files_;
+  ExchangedFiles exchanged_{files_};
   News news_;
   FormerNames former_names_;
   NameGate gate_;
@@ -135,6 +137,7 @@ class RemoteDrive {
   Comparison comparison_{folder_,
                          remote_,
                          files_,
+                         exchanged_,
                          news_,
                          gate_,
                          writing_,

@@ -511,49 +511,20 @@ int LocalFiles::MakeFile(int folder, const char* name, const struct stat& there)
   return is_made ? 0 : -1;
 }
 
-int LocalFiles::Exchange(const std::string& path, const struct stat& there,
-                         const std::function<void()>& tell) {
+int LocalFiles::Replace(const std::string& path, const struct stat& there, std::string* former) {
   const std::string made = place_ + "/exchanged", id = NewDiscardedId(path);
-  {
-    const std::lock_guard lock(older_mutex_);
-    struct stat here;
-    if (int error = Look(path, &here)) return error;
-    has_older_ = true;     // who reads it just now waits for the lock
-    unlink(made.c_str());  // since a kill
-    if (MakeFile(AT_FDCWD, made.c_str(), there) != 0) return errno;
-    if (int error = ErrnoOf(ChangeId(path, id))) return error;
-    const int result = names_.Find(path).With(
-        [&](int folder, const char* name) { return renameat(AT_FDCWD, made.c_str(), folder, name); });
-    if (result != 0) {
-      const int error = errno;
-      return ErrnoOf(ChangeId(id, path)), error;
-    }
-    older_[here.st_ino] = id;
+  unlink(made.c_str());  // since a kill
+  if (MakeFile(AT_FDCWD, made.c_str(), there) != 0) return errno;
+  if (int error = ErrnoOf(ChangeId(path, id))) return error;
+  const int result = names_.Find(path).With(
+      [&](int folder, const char* name) { return renameat(AT_FDCWD, made.c_str(), folder, name); });
+  if (result != 0) {
+    const int error = errno;
+    return (void)ChangeId(id, path), error;
   }
   NoteThere(path, there);
-  return tell(), 0;
-}
-
-std::string LocalFiles::OpenedId(const std::string& path, int descriptor) {
-  struct stat opened;
-  if (!has_older_ || fstat(descriptor, &opened) != 0) return path;
-  const std::lock_guard lock(older_mutex_);
-  const auto older = older_.find(opened.st_ino);
-  return older != older_.end() ? older->second : path;
-}
-
-bool LocalFiles::CloseOlder(int descriptor) {
-  const std::string id = OpenedId("", descriptor);
-  if (id.empty()) return false;
-  Close(id);
-  if (IsOpen(id)) return true;
-  {
-    const std::lock_guard lock(older_mutex_);
-    std::erase_if(older_, [&](const auto& older) { return older.second == id; });
-    has_older_ = !older_.empty();
-  }
-  (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(id)});
-  return true;
+  *former = id;
+  return 0;
 }
 
 int LocalFiles::Follow(const std::string& path, const struct stat& there, const std::function<void()>& tell) {

@@ -146,16 +146,12 @@ class LocalFiles {
 
   // What the remote has of a file or folder that isn't here yet.
   int Add(const std::string& path, const struct stat& there);
+  // The same in place of a file that is here, and that the cache then has by the id `former`. One at a time.
+  int Replace(const std::string& path, const struct stat& there, std::string* former);
   // The same for a file that is here without changes, and open if the cache has it. Nobody may write to it meanwhile.
   // `tell` is called as soon as it shows: to save that takes longer.
   int Follow(const std::string& path, const struct stat& there, const std::function<void()>& tell);
   bool WasFollowing(const std::string& path);  // when it was killed: nothing of the file is here
-  // The same for a file that programs have open and go on with: the cache has that by another id then, and nothing can be written to it.
-  int Exchange(const std::string& path, const struct stat& there, const std::function<void()>& tell);
-  // The id of what was opened by that path; with its descriptor here, also one with O_PATH.
-  std::string OpenedId(const std::string& path, int descriptor);
-  // In place of Close, before the descriptor is closed; false for a file that wasn't exchanged.
-  bool CloseOlder(int descriptor);
 
   // What was done to names is only sure to be there as long as the machine runs: after a power cut the cache may have a file whose
   // name is missing, although nobody has deleted it.
@@ -230,10 +226,6 @@ class LocalFiles {
   std::mutex arriving_;  // guards the next one
   // What has come of large files that aren't whole: where each piece begins, and ends.
   std::map<ino_t, std::map<int64_t, int64_t>> arrived_;
-
-  std::atomic<bool> has_older_ = false;  // usually nobody needs the lock
-  std::mutex older_mutex_;               // guards the next one; held while the cache changes an id
-  std::map<ino_t, std::string> older_;   // what programs have open, by their numbers here
 
   std::mutex mutex_;  // guards the next three
   std::vector<std::string> discarded_;

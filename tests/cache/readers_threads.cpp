@@ -34,6 +34,7 @@ TEST_CASE("what others save waits for who has just opened the document, and who 
     return files.Look(letter, &here) == 0 ? here.st_size : -1;
   };
 
+  ExchangedFiles exchanged(files);
   News news;
   NameGate gate, writing;
   Readers readers(std::chrono::hours(1));
@@ -48,7 +49,7 @@ TEST_CASE("what others save waits for who has just opened the document, and who 
     Pause();
     CHECK_FALSE(is_open);
   };
-  Comparison comparison(remote, files, news, gate, writing, readers, nullptr, changed);
+  Comparison comparison(remote, files, exchanged, news, gate, writing, readers, nullptr, changed);
   readers.Open(letter);
   int64_t size_when_read = 0;
   std::jthread reader([&] {
