@@ -18,7 +18,6 @@
 #include "now.h"
 #include "side_by_side.h"
 #include "try_now.h"
-#include "writers.h"
 
 namespace {
 
@@ -44,13 +43,13 @@ bool AreAlike(const struct stat& a, const struct stat& b) {
 
 }  // namespace
 
-Comparison::Comparison(const std::string& folder, const Remote& remote, LocalFiles& files,
-                       ExchangedFiles& exchanged, News& news, NameGate& gate, NameGate& writing,
+Comparison::Comparison(const Remote& remote, LocalFiles& files, ExchangedFiles& exchanged,
+                       const Holders& holders, News& news, NameGate& gate, NameGate& writing,
                        Readers& readers, SetAside set_aside, Changed changed)
-    : folder_(folder),
-      remote_(remote),
+    : remote_(remote),
       files_(files),
       exchanged_(exchanged),
+      holders_(holders),
       news_(news),
       gate_(gate),
       writing_(writing),
@@ -260,11 +259,11 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     if (error != 0 || !is_other_kind) return error;  // the bytes will bring along what differs
   }
   std::optional<Readers::Exchange> exchange(std::in_place, readers_, path);
-  const int error = Undisturbed(path, [&](Usage usage) {
+  const int error = Undisturbed(path, [&](Holder holder) {
     struct stat now;
     const bool is_untold = there == nullptr && files_.Look(path, &now) == 0 && MayBeUntold(path, now);
     const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
-    return may_be_ours && !is_untold ? EAGAIN : Settle(path, there, usage);
+    return may_be_ours && !is_untold ? EAGAIN : Settle(path, there, holder);
   });
   exchange.reset();
   // Whoever has it open all day would be without it when the remote goes. But one that others add to all the time, and that is only
@@ -299,7 +298,7 @@ int Comparison::See(const std::string& folder) {
   for (const FolderEntry& entry : there) {
     const std::string path = folder + entry.name;
     const bool is_new = entry.status.st_mode != 0 && files_.Lacks(path);
-    const auto settle = [&](Usage usage) { return Settle(path, &entry.status, usage); };
+    const auto settle = [&](Holder holder) { return Settle(path, &entry.status, holder); };
     if (int failed = is_new ? Undisturbed(path, settle) : 0) error = failed;
   }
   if (error == 0) files_.NoteUnseen(folder, false);
@@ -307,11 +306,11 @@ int Comparison::See(const std::string& folder) {
 }
 
 int Comparison::Look(const std::string& path) {
-  return Undisturbed(path, [&](Usage usage) {
+  return Undisturbed(path, [&](Holder holder) {
     struct stat there;
     const int error = remote_.GetStatus(path, &there);
     if (error != 0 && error != ENOENT) return error;
-    const int settled = Settle(path, error == 0 ? &there : nullptr, usage);
+    const int settled = Settle(path, error == 0 ? &there : nullptr, holder);
     if (error == ENOENT && settled == kGoes)
       files_.NoteUnseen(FolderOf(path), true);  // perhaps all of it has
     return settled;
@@ -350,10 +349,10 @@ void Comparison::LookBeforeOpen(const std::string& path) {
   (void)Look(path);
 }
 
-int Comparison::Undisturbed(const std::string& path, const std::function<int(Usage usage)>& settle) {
+int Comparison::Undisturbed(const std::string& path, const std::function<int(Holder holder)>& settle) {
   // Or it couldn't be deleted while it is open.
   const NameGate::Pass writing(writing_, NameGate::kChange, {path});
-  const Usage usage = files_.IsOpen(path) ? UsageOf(path) : kUnused;
+  const Holder holder = holders_.Find(path);
   const auto run = [&](const std::function<int()>& work) {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
     return work();
@@ -361,23 +360,23 @@ int Comparison::Undisturbed(const std::string& path, const std::function<int(Usa
   // The last to close a file waits for what is being read, and that may wait for the gate.
   const bool is_open = files_.cache().HasFile(path) && files_.Open(path) == 0;
   const Descriptor opened = files_.names().Open(path, O_PATH);
-  int error = run([&] { return settle(usage); });
+  int error = run([&] { return settle(holder); });
   if (is_open && !exchanged_.Close(opened.Get())) files_.Close(path);
   if (error == kGoes) {
     error = run([&] { return files_.IsOpen(path) || HasChangesBelow(path) ? 0 : Tell(files_.Forget(path)); });
-    if (error == 0) error = run([&] { return settle(usage); });
+    if (error == 0) error = run([&] { return settle(holder); });
     if (error == kGoes) error = 0;  // the next time
   }
   files_.DeleteDiscarded();
   return error;
 }
 
-int Comparison::Settle(const std::string& path, Status there, Usage usage) {
+int Comparison::Settle(const std::string& path, Status there, Holder holder) {
   struct stat here;
   if (files_.Look(path, &here) != 0) return there != nullptr ? Tell(files_.Add(path, *there)) : 0;
   if (there != nullptr && S_ISDIR(here.st_mode) != S_ISDIR(there->st_mode)) return kGoes;
   if (there == nullptr && MayBeUntold(path, here)) news_.Note(path);
-  if (S_ISREG(here.st_mode)) return SettleFile(path, here, there, usage);
+  if (S_ISREG(here.st_mode)) return SettleFile(path, here, there, holder);
   return there != nullptr ? 0 : SettleFolder(path);
 }
 
@@ -419,14 +418,14 @@ int Comparison::SettleFolder(const std::string& path) {
   return Tell(0);
 }
 
-int Comparison::SettleFile(const std::string& path, const struct stat& here, Status there, Usage usage) {
+int Comparison::SettleFile(const std::string& path, const struct stat& here, Status there, Holder holder) {
   if (files_.HasChanges(path) || news_.Has(path)) return 0;
-  if (there != nullptr) return SettleVersions(path, here, *there, usage);
+  if (there != nullptr) return SettleVersions(path, here, *there, holder);
   return kGoes;
 }
 
 int Comparison::SettleVersions(const std::string& path, const struct stat& here, const struct stat& there,
-                               Usage usage) {
+                               Holder holder) {
   const Version now = VersionOf(there);
   const KnownVersions known = files_.Known(path);
   const bool may_be_other = files_.IsInDoubt(path) || remote_.MayBeOther(there, known.changed);
@@ -434,49 +433,31 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
     const bool is_own = VersionOf(here) != now || files_.HasOwnPermissions(path, here);
     const bool is_told = HasCompared(path) || AreAlike(here, there) || !is_own;
     if (!is_told || here.st_size != there.st_size) return news_.Note(path), 0;
-    if (may_be_other && usage != kUnused) return Follow(path, there, usage);
+    if (may_be_other && holder != Holder::kNobody) return Follow(path, there, holder);
     if (may_be_other) files_.NoteDoubt(path);
     return Tell(files_.ShowThere(path, there));
   }
   // Those that were set here since both sides had the same are told first.
   const bool has_new_mode = files_.HasOwnPermissions(path, here) && !files_.HasNewPermissions(path);
   if (has_new_mode && !HasCompared(path)) return news_.Note(path), 0;
-  if (may_be_other) return Follow(path, there, usage);
+  if (may_be_other) return Follow(path, there, holder);
   // The remote has lost what it took, as in a power cut, or never got it.
   if (now == known.there && here.st_size > 0) return files_.SendAnew(path);
   if (now == known.there) return news_.Note(path), 0;
-  return Follow(path, there, usage);
+  return Follow(path, there, holder);
 }
 
-// What isn't here as a whole can't go on without theirs.
-Comparison::Usage Comparison::UsageOf(const std::string& path) const {
-  constexpr std::string_view kPrograms[] = {
-      "#!", "\177ELF"};  // libraries, and scripts for a shell, needn't be executable
-  std::array<char, 20> start = {};
+// Who changes some of it goes on with his own, and theirs is kept beside that.
+int Comparison::Follow(const std::string& path, const struct stat& there, Holder holder) {
   struct stat here;
-  if (files_.Look(path, &here) != 0 || !S_ISREG(here.st_mode) || files_.LacksSome(path)) return kOpen;
-  const auto count = static_cast<int32_t>(std::min<int64_t>(here.st_size, std::ssize(start)));
-  if (count > 0 && !files_.cache().ReadFile(path, 0, start.data(), count).empty())
-    (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});
-  const std::string_view begin(start.data(), start.size());
-  if (IsDatabase(begin)) return kOpen;  // all programs see at once what others have changed
-  if (IsOpenToChange(folder_ + path)) return kChanging;
-  const bool may_run =
-      std::ranges::any_of(kPrograms, [=](std::string_view known) { return begin.starts_with(known); });
-  return may_run ? kMayRun : kOpen;
-}
-
-// What runs here goes on as it has begun, also when others have a newer version. So does who changes the file bit by bit: what he makes
-// of his own is a version for itself, and theirs is kept beside that.
-int Comparison::Follow(const std::string& path, const struct stat& there, Usage usage) {
-  struct stat here;
-  if (usage == kChanging || IsWithinTransaction(files_, path)) return EAGAIN;
+  if (holder == Holder::kChanges || IsWithinTransaction(files_, path)) return EAGAIN;
   if (int error = files_.Look(path, &here)) return error;
-  const bool is_exchanged = usage == kMayRun && files_.versions().IsOther(path, there.st_ino);
-  if (files_.IsOpen(path)) files_.versions().Replace(path, there.st_ino, here.st_ino);
   // With the same size and time somebody has set its permissions, or made a link to it.
-  const std::string saved = files_.Known(path).sent == VersionOf(there) ? "" : path;
-  const auto tell = [&] { changed_(saved, there.st_ino); };
+  const bool is_newer = files_.Known(path).sent != VersionOf(there);
+  const bool is_exchanged =
+      holder == Holder::kGoesOn && is_newer && files_.versions().IsOther(path, there.st_ino);
+  if (files_.IsOpen(path)) files_.versions().Replace(path, there.st_ino, here.st_ino);
+  const auto tell = [&] { changed_(is_newer ? path : "", there.st_ino); };
   return is_exchanged ? exchanged_.Exchange(path, there, tell) : files_.Follow(path, there, tell);
 }
 

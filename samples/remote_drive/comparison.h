@@ -11,7 +11,7 @@
 // A large remote takes minutes each time. So the folders that programs use are compared every few seconds, and a file that is opened
 // in another one is looked at before.
 //
-//   Comparison comparison(remote, files, exchanged, news, gate, writing, set_aside, changed);
+//   Comparison comparison(remote, files, exchanged, holders, news, gate, writing, set_aside, changed);
 //   comparison.Start();                          // before the drive is mounted
 //   comparison.GoOn();                           // from then on, on a thread of its own
 #pragma once
@@ -26,6 +26,7 @@
 #include <vector>
 
 #include "exchanged_files.h"
+#include "holders.h"
 #include "local_files.h"
 #include "name_gate.h"
 #include "news.h"
@@ -37,11 +38,10 @@ class Comparison {
   // `set_aside` gives a file or folder here a name beside its own, which the remote doesn't know.
   using SetAside = std::function<int(const std::string& path)>;
   using Changed = std::function<void(const std::string& saved, ino_t there)>;
-  // `folder` is where programs find the files.
   // Who changes what a file holds passes `writing` with its path, as the gate; never with a pass of the gate in hand.
   // `changed` is called after each change that no program has made, with gates in hand, and with the file that others have saved and its
   // number there, or "".
-  Comparison(const std::string& folder, const Remote& remote, LocalFiles& files, ExchangedFiles& exchanged,
+  Comparison(const Remote& remote, LocalFiles& files, ExchangedFiles& exchanged, const Holders& holders,
              News& news, NameGate& gate, NameGate& writing, Readers& readers, SetAside set_aside,
              Changed changed);
 
@@ -85,26 +85,25 @@ class Comparison {
   // Each returns 0 or an errno.
   int Compare(const std::string& path, Status here, Status there);
   void TakeMapped(const std::string& path);
-  enum Usage { kUnused, kOpen, kMayRun, kChanging };
   // Calls settle() while nobody else changes the file's name or what it holds.
-  int Undisturbed(const std::string& path, const std::function<int(Usage usage)>& settle);
-  int Settle(const std::string& path, Status there, Usage usage);
+  int Undisturbed(const std::string& path, const std::function<int(Holder holder)>& settle);
+  int Settle(const std::string& path, Status there, Holder holder);
   int SettleFolder(const std::string& path);
-  int SettleFile(const std::string& path, const struct stat& here, Status there, Usage usage);
-  int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there, Usage usage);
-  int Follow(const std::string& path, const struct stat& there, Usage usage);
+  int SettleFile(const std::string& path, const struct stat& here, Status there, Holder holder);
+  int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there,
+                     Holder holder);
+  int Follow(const std::string& path, const struct stat& there, Holder holder);
   int SettlePermissions(const std::string& folder, const struct stat& here, const struct stat& there);
   bool MayBeOther(const std::string& path, const struct stat& here, const struct stat& there);
   bool MayBeUntold(const std::string& path, const struct stat& here);
-  Usage UsageOf(const std::string& path) const;  // of one that is open
   void Report(const std::string& path, int error) const;
   int Tell(int error) const;  // the same error
   bool HasChangesBelow(const std::string& path);
 
-  const std::string& folder_;
   const Remote& remote_;
   LocalFiles& files_;
   ExchangedFiles& exchanged_;
+  const Holders& holders_;
   News& news_;
   NameGate& gate_;
   NameGate& writing_;

@@ -33,10 +33,10 @@ bool NeedsFolder(int32_t event_id, const Event& event) {
 }  // namespace
 
 RemoteDrive::RemoteDrive(Remote& remote, const std::string& place, const std::string& folder)
-    : folder_(folder),
-      remote_(remote),
+    : remote_(remote),
       names_(place + "/names"),
       files_(place, &OnCacheEvent, Address(this)),
+      holders_(folder, remote, files_),
       misnamed_(remote, files_, news_, gate_, place) {
   names_.SetShown([this](struct stat* status) { files_.times().Show(status); });
 }
@@ -250,6 +250,7 @@ int RemoteDrive::ReadOpened(const std::string& path, Event& event) {
     char* const buffer = event.Buffer(FUSE_Read_Buffer);
     const int result = Read(id, offset, buffer, event.Int64(FUSE_Read_Size));
     if (exchanged_.IdOf(path, descriptor) != id) continue;
+    if (result < 0 && id != path) return -ESTALE;  // nobody has the rest any more
     if (offset == 0 && result > 0 && IsDatabase({buffer, static_cast<size_t>(result)}))
       files_.versions().Read(event.Int64(FUSE_Read_FileHandle), versions);
     return result;

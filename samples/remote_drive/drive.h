@@ -19,6 +19,7 @@
 #include "delivery.h"
 #include "exchanged_files.h"
 #include "former_names.h"
+#include "holders.h"
 #include "local_files.h"
 #include "misnamed.h"
 #include "name_gate.h"
@@ -99,13 +100,13 @@ class RemoteDrive {
   void SendWaiting(const std::stop_token& end);
   void LookAtOutdated();
 
-  const std::string folder_;
   Remote& remote_;
   ServedFolder names_;
   std::mutex forgetting_;  // guards the volume, and the order of its settings
   void* volume_ = nullptr;
   LocalFiles files_;
   ExchangedFiles exchanged_{files_};
+  const Holders holders_;
   News news_;
   FormerNames former_names_;
   NameGate gate_;
@@ -134,10 +135,10 @@ class RemoteDrive {
   std::map<std::string, std::chrono::nanoseconds> saved_elsewhere_;  // just now, and not read here since
   std::set<std::string> backups_;                                    // perhaps: they were renamed here
 
-  Comparison comparison_{folder_,
-                         remote_,
+  Comparison comparison_{remote_,
                          files_,
                          exchanged_,
+                         holders_,
                          news_,
                          gate_,
                          writing_,

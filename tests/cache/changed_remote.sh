@@ -124,16 +124,14 @@ await test -e mnt/tree/of/many/folders/each/in/the/last
 rm -r remote/tree
 await test ! -e mnt/tree # with all of them at once
 
-# What runs goes on as it has begun when they put a newer version in its place, and the next start runs that.
-printf '#!/bin/sh\nold\n' >remote/tool
-chmod 755 remote/tool
-await test -x mnt/tool
-exec 5<mnt/tool
+# Who reads, or runs, what they replace goes on with his own to its end, and the next one gets theirs.
+printf 'begin\nold\n' >remote/story
+await test -s mnt/story
+exec 5<mnt/story
 read -r -u5
-printf '#!/bin/sh\nnewer\n' >remote/tool.new
-chmod 755 remote/tool.new
-mv remote/tool.new remote/tool
-await grep -q newer mnt/tool
+printf 'begin\nnewer\n' >remote/next
+mv remote/next remote/story
+await grep -q newer mnt/story
 test "$(cat <&5)" = old
 exec 5<&-
 

@@ -35,6 +35,7 @@ TEST_CASE("what others save waits for who has just opened the document, and who 
   };
 
   ExchangedFiles exchanged(files);
+  const Holders holders(place.Path(), remote, files);
   News news;
   NameGate gate, writing;
   Readers readers(std::chrono::hours(1));
@@ -49,7 +50,7 @@ TEST_CASE("what others save waits for who has just opened the document, and who 
     Pause();
     CHECK_FALSE(is_open);
   };
-  Comparison comparison(remote, files, exchanged, news, gate, writing, readers, nullptr, changed);
+  Comparison comparison(remote, files, exchanged, holders, news, gate, writing, readers, nullptr, changed);
   readers.Open(letter);
   int64_t size_when_read = 0;
   std::jthread reader([&] {

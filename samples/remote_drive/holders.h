@@ -1,0 +1,36 @@
+// What programs do that have a file open when others have saved a newer version of it. That can't take its place under each of them.
+//
+//   const Holder holder = holders.Find(path);   // for who has passed no gate
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "local_files.h"
+#include "remote.h"
+
+// Of several the last one counts.
+enum class Holder {
+  kNobody,
+  kFollows,  // sees at once what has changed, as on a shared disk: databases, and logs to which is added
+  kGoesOn,   // reads the version that it has opened to its end
+  kChanges,  // some of it: what it makes of its own version is one for itself
+};
+
+class Holders {
+ public:
+  // Programs find the files in `folder`, which is a whole path.
+  Holders(std::string folder, const Remote& remote, LocalFiles& files)
+      : folder_(std::move(folder)), remote_(remote), files_(files) {}
+
+  Holder Find(const std::string& path) const;
+
+ private:
+  std::string Read(const std::string& path, int64_t position, int64_t count) const;
+  bool IsAddedTo(const std::string& path, int64_t size) const;
+
+  const std::string folder_;
+  const Remote& remote_;
+  LocalFiles& files_;
+};
