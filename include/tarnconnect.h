@@ -1809,6 +1809,7 @@ enum {
   // text FileId, text NewFileId; also of an open file: whoever has it open goes on with the new id, as the old one may soon be another
   // file's. What is on its way meanwhile is asked for or sent again, with the new id. The backend's file has to have that, too, since only
   // changes are sent: for one that it doesn't have yet, as a copy, read all of it before, and call TouchFile for all of it then.
+  // An event that is under way keeps the old id, perhaps another file's by then: look at FileContext before WriteData's bytes go there.
   TarnCache_Method_ChangeFileId = 10,
 
   // int Filter -> int64 Handle, -1 when there is none: 0 all files, or a sum of 0x1 with changes, 0x2 without, 0x4 local, 0x10

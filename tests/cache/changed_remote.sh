@@ -52,11 +52,11 @@ cat mnt/letter >/dev/null
 echo "newer, and longer" >remote/letter
 if rm mnt/letter 2>/dev/null; then exit 1; fi
 await shows mnt/letter "newer, and longer"
-exec 5<mnt/letter
 echo newest >remote/letter
 echo new >remote/another
 await shows mnt/letter newest
 await shows mnt/another new
+exec 5<mnt/letter
 echo unseen >remote/letter # the drive has just looked, and does so again only in some seconds
 rm mnt/letter
 exec 5<&-

@@ -203,7 +203,7 @@ TEST_CASE("a file that is just being made isn't there as an empty one") {
   if (!names.Mount()) return;
   fs::create_directory_symlink(names.at, place.Host("names"));
   Remote remote(folder.Host().c_str(), place.Host(), true, 0);
-  RemoteDrive drive(remote, place.Host());
+  RemoteDrive drive(remote, place.Host(), "");
   REQUIRE(drive.Open() == "");
   const auto send = [&](int32_t event_id, std::vector<int64_t> values) {
     std::vector<int32_t> lengths(values.size());

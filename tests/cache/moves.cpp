@@ -53,7 +53,7 @@ void RunDrive(
     const tarn::platform::TempFolder& remote_folder, const tarn::platform::TempFolder& place,
     const std::function<void()>& meanwhile = [] {}) {
   Remote remote(remote_folder.Host().c_str(), place.Host(), false, 0);
-  RemoteDrive drive(remote, place.Host());
+  RemoteDrive drive(remote, place.Host(), "");
   REQUIRE(drive.Open() == "");
   meanwhile();
   drive.KeepInTouch();

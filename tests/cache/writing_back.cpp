@@ -424,6 +424,20 @@ TEST_CASE(
   program.Close("document");
 }
 
+TEST_CASE("nor does the rest of one wait that is saved just before the last one's upload begins") {
+  constexpr int64_t kNoPolicy = 0, kBegins = 1, kLater = 30, kUnused = 0;
+  Program program({{TarnCache_Property_FlushPolicy, kNoPolicy}});
+  program.Open("document", 0);
+  program.Write("document", 0, Digits());
+  CHECK(program.Do(TarnCache_Method_FlushFile, {Address("document"), kBegins, kLater, kUnused}) == "");
+  program.Resize("document", 0);
+  program.Write("document", 0, "new");
+  CHECK(Await(program, [&] { return program.Stored("document") == "new"; }));
+  program.Write("document", 3, "er");
+  CHECK(Await(program, [&] { return program.Stored("document") == "newer"; }));
+  program.Close("document");
+}
+
 TEST_CASE("a file that grows while it is sent goes on in the same series") {
   Program program(WithCapabilities(0x1802));
   program.Open("file", 0);

@@ -61,7 +61,6 @@ int FlushPass::Take(FileRange piece, FileRange* missing) {
   }
   transfer_ = writer_.BeginTransfer(piece, file_.Size());
   writer_.size_there_ = std::max(writer_.size_there_, piece.end);
-  writer_.has_sent_some_ = true;
   taken_ = piece;
   writer_.queue_.Remove(piece);
   CacheLog(LogLevel::kDetails, "\tthe fragment removed");

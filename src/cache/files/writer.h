@@ -129,7 +129,6 @@ class FileWriter {
   TaskPool::TaskPtr task_;
   std::shared_ptr<CancelToken> token_;
   uint64_t due_ = platform::kNever;  // tick, for what the last pass has left
-  bool has_sent_some_ = false;       // the pass that is under way
   uint64_t hurries_until_ = 0;       // tick; before it a second's rest is enough
   PostFlushAction post_flush_action_;
   int error_ = 0;

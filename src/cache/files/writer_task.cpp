@@ -89,7 +89,6 @@ int FileWriter::Run(CancelToken& token) {
       continue;
     }
     due_ = is_left ? std::min(due_, platform::TickAfter(kRest)) : platform::kNever;
-    has_sent_some_ = false;
     if (result != 0 && result != CacheError::kCancelled) hurries_until_ = 0;  // the backend is spared
     if (result == CacheError::kCancelled)
       CacheLog(LogLevel::kDetails, "Writer task finished due to TRD_CACHE_INTERNAL_OPERATION_CANCELED");
@@ -110,12 +109,12 @@ bool FileWriter::IsDue(uint64_t tick) const {
   return task_ == nullptr && is_due && HasQueued();
 }
 
-// Who cuts a file saves it anew. While the last version is being sent, the backend gets what there is of this one just then: with parts of
-// the last one, or as if it were all.
+// Who cuts a file saves it anew. If the last version is being sent, or about to be, the backend gets what there is of this one just then:
+// with parts of the last one, or as if it were all.
 void FileWriter::NoteNewVersion() {
   if (!HasQueued()) {
     hurries_until_ = 0;
-  } else if (has_sent_some_) {
+  } else if (task_ != nullptr) {
     hurries_until_ = platform::kNever;
   } else if (Hurries()) {  // the last one had no rest, and this one may have none
     hurries_until_ = platform::kNever;
