@@ -252,7 +252,6 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
   }
   const bool is_other_kind =
       here != nullptr && there != nullptr && S_ISDIR(here->st_mode) != S_ISDIR(there->st_mode);
-  if (here != nullptr && there != nullptr && S_ISREG(here->st_mode) && !news_.IsOwn(path)) TakeMapped(path);
   if (here != nullptr && (is_other_kind || S_ISREG(here->st_mode)) && HasChangesBelow(path)) {
     if (is_other_kind && news_.IsOwn(path)) return EAGAIN;  // the remote may have it by now
     const int error = is_other_kind ? set_aside_(path) : 0;
@@ -274,17 +273,6 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
       files_.Open(path, true) == 0)
     files_.Close(path);
   return error;
-}
-
-// What a program has changed in a file that it maps, the system keeps for up to half a minute: it would get into the remote's newer
-// version. Told to forget all files, it hands that over at once, but doesn't say when it has.
-void Comparison::TakeMapped(const std::string& path) {
-  using Clock = std::chrono::steady_clock;
-  constexpr std::chrono::milliseconds kForAll{500};
-  if (!is_mounted_ || Clock::now() < taken_ + kShortestPause || !files_.IsOpen(path)) return;
-  changed_("", 0);
-  std::this_thread::sleep_for(kForAll);
-  taken_ = Clock::now();
 }
 
 int Comparison::See(const std::string& folder) {

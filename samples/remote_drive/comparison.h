@@ -84,7 +84,6 @@ class Comparison {
   bool IsOthers(const std::string& folder, const std::vector<FolderEntry>& here);
   // Each returns 0 or an errno.
   int Compare(const std::string& path, Status here, Status there);
-  void TakeMapped(const std::string& path);
   // Calls settle() while nobody else changes the file's name or what it holds.
   int Undisturbed(const std::string& path, const std::function<int(Holder holder)>& settle);
   int Settle(const std::string& path, Status there, Holder holder);
@@ -114,7 +113,6 @@ class Comparison {
   bool is_mounted_ = false;
   std::set<std::string, std::greater<>> above_missing_;      // folders that have one which the remote lacks
   std::map<std::string, std::chrono::nanoseconds> missing_;  // files that the remote lacks, and since when
-  std::chrono::steady_clock::time_point taken_;              // when TakeMapped did it last
   std::chrono::nanoseconds took_ = std::chrono::hours(1),
                            pause_{0};  // the last round, and until the next one
 

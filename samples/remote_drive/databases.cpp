@@ -19,8 +19,10 @@ bool IsDatabase(std::string_view start) {
 bool IsJournalInUse(std::string_view start) {
   constexpr std::string_view kMark = "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7", kNoMark{"\0\0\0\0\0\0\0\0", 8};
   constexpr size_t kSectorSize = 20, kCount = 4;
-  return start.size() >= kStartOfJournal && (start.starts_with(kMark) || start.starts_with(kNoMark)) &&
-         std::ranges::any_of(start.substr(kSectorSize, kCount), [](char byte) { return byte != 0; });
+  if (start.size() < kStartOfJournal || !(start.starts_with(kMark) || start.starts_with(kNoMark)))
+    return false;
+  const std::string_view size = start.substr(kSectorSize, kCount);  // the highest byte first
+  return size.front() == 0 && std::ranges::any_of(size, [](char byte) { return byte != 0; });
 }
 
 bool IsWithinTransaction(LocalFiles& files, const std::string& path) {

@@ -5,33 +5,18 @@
 #include "databases.h"
 #include "programs.h"
 
-namespace {
-
-// Which nobody needs to have open while it runs. Libraries, and scripts that a shell is told to run, needn't be executable.
-bool IsProgram(std::string_view start) {
-  return start.starts_with("#!") || start.starts_with("\177ELF");
-}
-
-}  // namespace
-
 Holder Holders::Find(const std::string& path) const {
   constexpr int64_t kStart = 20;
   struct stat here;
   if (!files_.IsOpen(path) || files_.Look(path, &here) != 0) return Holder::kNobody;
-  const bool is_whole = !files_.LacksSome(path);
-  const std::string start = is_whole ? Read(path, 0, std::min<int64_t>(here.st_size, kStart)) : "";
-  if (IsDatabase(start)) return Holder::kFollows;
-  switch (UseOf(folder_ + path)) {
-    case Use::kNone:
-      return IsProgram(start) ? Holder::kGoesOn : Holder::kFollows;
-    case Use::kReads:
-      return IsAddedTo(path, here.st_size) ? Holder::kFollows : Holder::kGoesOn;
-    case Use::kAdds:
-      return Holder::kFollows;
-    case Use::kChanges:
-      break;
-  }
-  return is_whole ? Holder::kChanges : Holder::kFollows;  // which has to have the rest from somewhere
+  const bool is_database = IsDatabase(Read(path, 0, std::min<int64_t>(here.st_size, kStart)));
+  const Use use = UseOf(folder_, folder_ + path);
+  // Its programs look at what others have changed, but not as long as they have it locked.
+  if (is_database) return use.is_locked ? Holder::kChanges : Holder::kFollows;
+  if (use.access == Use::kAdds) return Holder::kFollows;
+  // What isn't here of a large one nobody has any more: then who changes it hears so.
+  if (use.access == Use::kChanges) return files_.LacksSome(path) ? Holder::kGoesOn : Holder::kChanges;
+  return IsAddedTo(path, here.st_size) ? Holder::kFollows : Holder::kGoesOn;
 }
 
 // "" for what can't be read.

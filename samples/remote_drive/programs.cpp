@@ -6,22 +6,59 @@
 #include <cctype>
 #include <filesystem>
 #include <fstream>
+#include <set>
+
+#include "../shared/mounts.h"
 
 namespace fs = std::filesystem;
 
-static Use UseBy(const fs::path& process, const std::string& descriptor) {
-  std::ifstream info(process / "fdinfo" / descriptor);
-  std::string name;
-  int flags = O_PATH;
-  while (info >> name && name != "flags:") std::getline(info, name);
-  info >> std::oct >> flags;
-  if ((flags & O_PATH) != 0) return Use::kNone;
-  if ((flags & O_ACCMODE) == O_RDONLY) return Use::kReads;
-  return (flags & O_APPEND) != 0 ? Use::kAdds : Use::kChanges;
+namespace {
+
+using Names = std::set<std::string>;
+
+// Its folder, or one below that, may be mounted elsewhere, too.
+Names NamesOf(const std::string& folder, const std::string& file) {
+  Names names = {file};
+  const std::vector<Mount> mounts = ReadMounts();
+  const auto own = std::ranges::find(mounts.rbegin(), mounts.rend(), folder + "/", &Mount::point);
+  if (own == mounts.rend()) return names;
+  const std::string path = own->tree.path + file.substr(folder.size() + 1);
+  for (const Mount& mount : mounts)
+    if (mount.tree.device == own->tree.device && path.starts_with(mount.tree.path))
+      names.insert(mount.point + path.substr(mount.tree.path.size()));
+  return names;
 }
 
-Use UseOf(const std::string& file) {
-  Use use = Use::kNone;
+void AddOpened(const fs::path& process, const std::string& descriptor, Use* use) {
+  std::ifstream info(process / "fdinfo" / descriptor);
+  int flags = O_PATH;
+  bool is_locked = false;
+  for (std::string name; info >> name; std::getline(info, name)) {
+    if (name == "flags:") info >> std::oct >> flags;
+    is_locked = is_locked || name == "lock:";
+  }
+  if ((flags & O_PATH) != 0) return;
+  const bool writes = (flags & O_ACCMODE) != O_RDONLY, adds = (flags & O_APPEND) != 0;
+  use->access = std::max(use->access, !writes ? Use::kReads : adds ? Use::kAdds : Use::kChanges);
+  use->is_locked = use->is_locked || is_locked;
+}
+
+// Many programs close a file once they have mapped it.
+void AddMapped(const fs::path& process, const Names& names, Use* use) {
+  std::ifstream maps(process / "maps");
+  std::string addresses, access, offset, device, number, name;
+  while (maps >> addresses >> access >> offset >> device >> number && std::getline(maps, name)) {
+    name.erase(0, name.find_first_not_of(' '));
+    if (names.contains(name))
+      use->access = std::max(use->access, access.starts_with("rw-s") ? Use::kChanges : Use::kReads);
+  }
+}
+
+}  // namespace
+
+Use UseOf(const std::string& folder, const std::string& file) {
+  Use use;
+  const Names names = NamesOf(folder, file);
   std::error_code failed;
   for (fs::directory_iterator process("/proc", failed), end; !failed && process != end;
        process.increment(failed)) {
@@ -30,9 +67,10 @@ Use UseOf(const std::string& file) {
     for (fs::directory_iterator opened(process->path() / "fd", ended); !ended && opened != end;
          opened.increment(ended)) {
       std::error_code closed;
-      if (fs::read_symlink(opened->path(), closed) == file)
-        use = std::max(use, UseBy(process->path(), opened->path().filename()));
+      if (names.contains(fs::read_symlink(opened->path(), closed)))
+        AddOpened(process->path(), opened->path().filename(), &use);
     }
+    AddMapped(process->path(), names, &use);
   }
   return use;
 }

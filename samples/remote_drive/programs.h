@@ -1,15 +1,19 @@
-// What programs of this machine do with a file that they have open. The volume's events don't tell, since it opens every file to read and
-// write; and what others have saved can't take the file's place under each of them.
+// What programs of this machine do with a file that they have open, or mapped. The volume's events don't tell, since it opens every file to
+// read and write; and what others have saved can't take the file's place under each of them.
 #pragma once
 
 #include <string>
 
-enum class Use {
-  kNone,     // none has it open, but one may have mapped it, or run it; or it belongs to another user
-  kReads,    // only that
-  kAdds,     // to its end, as to a log
-  kChanges,  // anything in it
+struct Use {
+  enum Access {
+    kUnseen,  // there may be one all the same: in a container, or another user's
+    kReads,
+    kAdds,  // to its end, as to a log
+    kChanges,
+  };
+  Access access = kUnseen;  // the last one of these that is true for any
+  bool is_locked = false;   // by one of them
 };
 
-// The last one of these that is true. `file` is its whole path.
-Use UseOf(const std::string& file);
+// `file` is its whole path, below the folder in which its file system is mounted.
+Use UseOf(const std::string& folder, const std::string& file);

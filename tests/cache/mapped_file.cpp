@@ -45,7 +45,7 @@ TEST_CASE("what was changed through a mapping doesn't get into the remote's newe
   std::ofstream(folder.Host("letter")) << old;
   fs::create_directory(place.Host("names"));
   Remote remote(folder.Host().c_str(), place.Host(), false, 0);
-  RemoteDrive drive(remote, place.Host(), "");
+  RemoteDrive drive(remote, place.Host(), fs::canonical(at.Host()));
   REQUIRE(drive.Open() == "");
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(&drive), nullptr, 0);
   drive.SetVolume(volume);
