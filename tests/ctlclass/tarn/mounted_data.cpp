@@ -701,6 +701,35 @@ TEST_CASE("who works in a folder that is replaced behind the volume doesn't chan
   }
 }
 
+TEST_CASE("who comes by a name gets what has it now, also while somebody has the old folder or file open") {
+  AtFolder volume;
+  std::atomic<int64_t> old_folder{0};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_EnumerateDirectory || std::string_view(event.Text(0)) != "\\folder")
+      return false;
+    const int64_t listed = event.Int(TARN_EnumerateDirectory_FileContext);
+    int64_t none = 0;
+    old_folder.compare_exchange_strong(none, listed);
+    return old_folder == listed;  // it is empty
+  };
+  if (!volume.Mount()) return;
+  REQUIRE(volume.volume.Call(TARN_Method_Config, {Address("UnusedMetadataLifetime=1000")}) == 0);
+  for (const char* name : {"folder", "next"}) std::filesystem::create_directory(volume / name);
+  for (const char* name : {"next/file", "saved", "made"}) std::ofstream(volume / name) << "old";
+  const int folder = open((volume / "folder").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  const std::ifstream saved(volume / "saved"), made(volume / "made");
+  CHECK(std::filesystem::is_empty(volume / "folder"));
+  MoveUntold(volume, "\\folder", "\\old");
+  MoveUntold(volume, "\\next", "\\folder");
+  MoveUntold(volume, "\\saved", "\\old\\saved");
+  MoveUntold(volume, "\\made", "\\old\\made");
+  CHECK_FALSE(std::filesystem::is_empty(volume / "folder"));
+  std::ofstream(volume / "saved") << "new";
+  CHECK(ReadAll(volume / "old/saved") == "old");
+  CHECK(TryOpen(volume / "made", O_CREAT | O_EXCL | O_WRONLY, 0600) == 0);
+  close(folder);
+}
+
 TEST_CASE("open() gets a file that is made anew while the application looks for the old one") {
   AtFolder volume;
   if (!volume.Mount()) return;

@@ -73,6 +73,15 @@ static Task<int> AwaitMoves(MountPtr mount, uint64_t node) {
   co_return 0;
 }
 
+// Another folder has come to a folder's name behind the volume.
+static bool IsReplacedFolder(KernelMount& mount, const Volume& volume, uint64_t node,
+                             const std::u16string& path, uint64_t id) {
+  if (!mount.nodes.LoseIfReplaced(node, path, id, volume.ChangesBehind())) return false;
+  // Or the kernel would go on by the old one's names, whatever the application tells of the new one's.
+  mount.Forget({ChangeAction::kModified, path, {}});
+  return true;
+}
+
 Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodePath* at) {
   const MountPtr& mount = call->mount;
   for (;;) {
@@ -87,11 +96,8 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
     }
     if (IsOvertaken(*call, node, *at)) continue;
     if (found.error == 0 && found.value.IsDirectory() &&
-        mount->nodes.LoseIfReplaced(node, at->path, found.value.id, volume->ChangesBehind())) {
-      // Or the kernel would go on by the old one's names, whatever the application tells of the new one's.
-      mount->Forget({ChangeAction::kModified, at->path, {}});
+        IsReplacedFolder(*mount, *volume, node, at->path, found.value.id))
       co_return Outcome<KernelInformation>(-ESTALE);
-    }
     const bool is_another =
         found.error == 0 && volume->ChangesBehind() && !mount->nodes.MayBe(node, found.value.id);
     if ((found.error == -ESTALE || is_another) && mount->nodes.GiveUp(node, at->path)) continue;
@@ -122,7 +128,6 @@ Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, OpenFunction 
     Outcome<HandlePtr> opened = co_await open(volume, at.path);
     if (opened.error == 0 && volume->ChangesBehind() &&
         !co_await IsOwnFile(call->mount, node, opened.value)) {
-      opened.value->file->is_doubtful = true;  // the next open looks which of the two is there
       co_await Close(opened.value);
       if (!std::exchange(has_doubted, true) || IsOvertaken(*call, node, at)) continue;
       // Who comes by the name looks it up again; who has the old file in hand comes back to that.
@@ -132,7 +137,9 @@ Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, OpenFunction 
     // From here on who opens the node gets the same file, whatever becomes of its name. What has taken that meanwhile must not
     // get there: it would stay as long as somebody has it open.
     if (!IsOvertaken(*call, node, at)) {
-      if (opened.error == 0 && !nodes.AddFile(node, opened.value->file)) {
+      if (opened.error == 0 &&
+          (IsReplacedFolder(*call->mount, *volume, node, at.path, opened.value->file->id) ||
+           !nodes.AddFile(node, opened.value->file))) {
         co_await Close(opened.value);
         co_return Outcome<HandlePtr>(-ESTALE);
       }

@@ -223,8 +223,8 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
   std::shared_ptr<OpenFile> file = volume->files.Find(parameters->path);
   bool was_open = file != nullptr && file->HandleCount() > 0;
   const bool has_fixed_place = IsHidden(*volume, parameters->path) || parameters->path == u"\\";
-  const bool may_be_another =
-      was_open && !has_fixed_place && (volume->ChangesUntold() || file->is_doubtful.exchange(false));
+  // Who has the old file open may keep it, but who opens the name gets what has it now.
+  const bool may_be_another = was_open && !has_fixed_place && volume->ChangesBehind();
   bool exists = was_open;
   if (!was_open || may_be_another) {
     if (parameters->known && parameters->known->changes == changes) {
@@ -236,14 +236,12 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
     parameters->known.reset();
     exists = found.error == 0;
     if (!exists && found.error != SystemError::kFileNotFound) {
-      if (may_be_another) file->is_doubtful = true;
       *error = found.error;
       co_return volume->ChangesAt(parameters->path) == changes;
     }
   }
   if (may_be_another && file->IsAnother(found.error, known.information.id)) {
     const Turn::Hold alone = co_await file->turn.Alone();
-    file->is_doubtful = true;  // until it is out of the way
     // Who has moved or deleted it through the volume has counted that.
     if (volume->ChangesAt(parameters->path) == changes && volume->files.IsAt(*file, parameters->path))
       *error = co_await SetAside(volume, *file);

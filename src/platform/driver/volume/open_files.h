@@ -88,9 +88,7 @@ struct OpenFile {
   std::atomic<bool> is_deleted{false};       // the last close deletes it
   std::atomic<int> delete_error{0};          // of that
 
-  // The application may have moved it away, and another file may have its name: see SetAside().
-  std::atomic<bool> is_doubtful{false};
-  bool is_set_aside = false;
+  bool is_set_aside = false;  // another file may have its name: see SetAside()
 
   std::mutex mutex;  // guards all below
   std::vector<OpenHandle*> handles;

@@ -171,12 +171,12 @@ std::vector<Change> Volume::Doubt(const std::vector<Change>& changes) {
     const bool is_moved = action != ChangeAction::kModified && action != ChangeAction::kDataChanged;
     for (const std::u16string* path : {&change.path, &change.new_path}) {
       if (path->empty()) continue;
-      if (std::shared_ptr<OpenFile> file = files.Find(*path)) file->is_stale = file->is_doubtful = true;
+      if (std::shared_ptr<OpenFile> file = files.Find(*path)) file->is_stale = true;
       CountChangeAt(*path);
       // Another folder may be there now, and its files aren't those that programs have open.
       if (!is_moved) continue;
       for (const std::shared_ptr<OpenFile>& file : files.AllBelow(*path)) {
-        file->is_stale = file->is_doubtful = true;
+        file->is_stale = true;
         all.push_back({change.action, files.PathOf(*file), {}});
       }
     }

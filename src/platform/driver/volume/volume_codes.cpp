@@ -129,8 +129,7 @@ void SetKeeping(const ControlCall& call, Volume& volume) {
     keeps_less = volume.keeps_missing_names.exchange(value == 0) && value != 0;
   if (!keeps_less) return;
   volume.has_told_changes = true;
-  for (const std::shared_ptr<OpenFile>& file : volume.files.AllBelow(u"\\"))
-    file->is_stale = file->is_doubtful = true;
+  for (const std::shared_ptr<OpenFile>& file : volume.files.AllBelow(u"\\")) file->is_stale = true;
   volume.ForgetAll();
 }
 
