@@ -16,16 +16,19 @@ namespace {
 
 using Names = std::set<std::string>;
 
-// Its folder, or one below that, may be mounted elsewhere, too.
+// Its folder, or one below that, may be mounted elsewhere, too. And a name that the system had to ask for once more counts as deleted for
+// who has the file open.
 Names NamesOf(const std::string& folder, const std::string& file) {
-  Names names = {file};
+  Names names;
+  const auto add = [&](const std::string& name) { names.insert({name, name + " (deleted)"}); };
+  add(file);
   const std::vector<Mount> mounts = ReadMounts();
   const auto own = std::ranges::find(mounts.rbegin(), mounts.rend(), folder + "/", &Mount::point);
   if (own == mounts.rend()) return names;
   const std::string path = own->tree.path + file.substr(folder.size() + 1);
   for (const Mount& mount : mounts)
     if (mount.tree.device == own->tree.device && path.starts_with(mount.tree.path))
-      names.insert(mount.point + path.substr(mount.tree.path.size()));
+      add(mount.point + path.substr(mount.tree.path.size()));
   return names;
 }
 

@@ -96,8 +96,8 @@ for file in log journal; do await shows remote/$file $'old\ntheirs\nours'; done
 if exists "remote/log *"; then exit 1; fi
 
 # Who changes a file bit by bit while others put another one in its place goes on with his own: a mix would be of no use to anybody.
-echo "ours, as it was" >remote/held
-await test -s mnt/held
+echo "ours, as it was" >mnt/held
+await test -s remote/held
 exec 5<>mnt/held
 echo "theirs, and longer" >remote/next
 mv remote/next remote/held

@@ -192,12 +192,16 @@ void KernelNotices::SendName(uint64_t folder, std::u16string path) {
 }
 
 // The names of files stay: taken away, programs in a folder would no longer know where they are. Whoever comes by one asks for
-// the file, and hears when it has gone. Nor is a name missing that the kernel knows by now, unless it may have missed the answer.
+// the file, and hears when it has gone. Nor is a name missing that the kernel knows by now, unless it may have missed the answer: it has
+// not if a program has the file open.
 void KernelNotices::Send(Scope scope) {
   for (const auto& [folder, name] : nodes_.TakeMissing()) {
     std::u16string path;
-    const bool is_there = scope == Scope::kMissing && nodes_.IsRemembered(folder, name);
-    if (!is_there && nodes_.FindPath(folder, &path)) SendName(folder, PathIn(path, name));
+    if (!nodes_.FindPath(folder, &path)) continue;
+    path = PathIn(path, name);
+    const bool is_there = nodes_.IsRemembered(folder, name) &&
+                          (scope == Scope::kMissing || !nodes_.FindFiles(nodes_.FindNode(path)).empty());
+    if (!is_there) SendName(folder, path);
   }
   if (scope != Scope::kAll) return;
   for (uint64_t node : nodes_.All()) {
