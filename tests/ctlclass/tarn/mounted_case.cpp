@@ -17,11 +17,12 @@ constexpr Told kAllWays[] = {Told::kOwnName, Told::kAskedName, Told::kNothing};
 
 // Keeps all names in small letters.
 struct AnyCase : AtFolder {
-  std::atomic<int> reads{0};
+  std::atomic<int> reads{0}, questions{0};
 
   explicit AnyCase(Told told) {
     on_event = [this, told](int32_t event_id, Event& event) {
       reads += event_id == TARN_Event_ReadFile;
+      questions += event_id == TARN_Event_GetFileInfo;
       const std::string asked = event_id == TARN_Event_GetFileInfo ? event.Text(0) : "";
       switch (event_id) {
         case TARN_Event_RenameOrMoveFile:
@@ -75,7 +76,7 @@ TEST_CASE("a file is found, moved and deleted however its name is written") {
     std::error_code error;
     CHECK(fs::remove(volume / "Folder/OTHER", error));
     CHECK(error.value() == 0);
-    CHECK(IsSoon([&] { return !fs::exists(volume / "folder/other"); }));
+    CHECK_FALSE(fs::exists(volume / "folder/other"));
     std::string word;
     open_file >> word;
     CHECK(word == "one");
@@ -88,7 +89,7 @@ TEST_CASE("a file is found, moved and deleted however its name is written") {
   }
 }
 
-TEST_CASE("the kernel keeps names and data also where a file was found in another case") {
+TEST_CASE("the kernel keeps data also where a file was found in another case") {
   for (Told told : kAllWays) {
     CAPTURE(static_cast<int>(told));
     AnyCase volume(told);
@@ -107,11 +108,14 @@ TEST_CASE("the kernel keeps names and data also where a file was found in anothe
       }
       return volume.reads <= 1;
     }));
+    volume.questions = 0;
+    CHECK(fs::exists(volume / "makefile"));
+    CHECK(volume.questions > 0);  // somebody may just have replaced it by another spelling
     CHECK(fs::remove(volume / "MAKEFILE"));
-    CHECK(IsSoon([&] { return !fs::exists(volume / "makefile"); }));
+    CHECK_FALSE(fs::exists(volume / "makefile"));
     fs::rename(volume / "readme", volume / "MAKEFILE");
-    CHECK(IsSoon([&] { return ReadAll(volume / "makefile") == "text"; }));
-    CHECK(IsSoon([&] { return !fs::exists(volume / "README"); }));
+    CHECK(ReadAll(volume / "makefile") == "text");
+    CHECK_FALSE(fs::exists(volume / "README"));
   }
 }
 

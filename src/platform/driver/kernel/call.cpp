@@ -62,7 +62,7 @@ fuse_entry_param MakeEntry(const MountPtr& mount, const Child& child, uint64_t n
   entry.ino = node;
   entry.attr = StatusOf(*mount, *child.volume, node, information);
   const double seconds = SecondsKept(*child.volume, true);
-  entry.entry_timeout = child.other_name.empty() ? seconds : 0;
+  entry.entry_timeout = HasOneSpelling(child) ? seconds : 0;
   entry.attr_timeout = information.is_routed || IsTimeHeldBack(entry.attr, information) ? 0 : seconds;
   return entry;
 }
@@ -133,6 +133,8 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     // get the node that its other name may have by now.
     if (exists && child.volume->ChangesAt(child.path) != changes) continue;
     if (exists) {
+      if (child.volume->name_case == Volume::NameCase::kUnknown)
+        co_await LearnNameCase(child.volume, child.path, changes);
       if (information.IsDirectory())
         mount->nodes.LoseIfReplaced(known, child.path, information.id, child.volume->ChangesBehind());
       if (!IsKnownName(*mount, child, found.value))
@@ -159,14 +161,13 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
   }
 }
 
-Task<int> TellMissing(CallPtr call, const FoundName& found) {
+void TellMissing(const CallPtr& call, const FoundName& found) {
   const auto& [child, changes, node, information] = found;
-  if (child.path.empty()) co_return 0;  // it can't be there
+  if (child.path.empty()) return;  // it can't be there
   call->mount->nodes.SetSpelling(child.folder, child.name, child.name);
   if (child.volume->keeps_missing_names) call->mount->RememberFree(child.path, changes);
   const double seconds = SecondsKept(*child.volume, false);
-  if (seconds > 0 && co_await TellsCaseApart(call->mount, child.volume)) ReplyMissing(call, child, seconds);
-  co_return 0;
+  if (seconds > 0 && child.volume->name_case == Volume::NameCase::kCounts) ReplyMissing(call, child, seconds);
 }
 
 OpenParameters ToOpen(std::u16string path, uint32_t access) {

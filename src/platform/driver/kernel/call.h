@@ -109,7 +109,7 @@ struct FoundName {
   KernelInformation information;
 };
 Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const std::string& name);
-Task<int> TellMissing(CallPtr call, const FoundName& found);  // that the kernel may keep that
+void TellMissing(const CallPtr& call, const FoundName& found);  // that the kernel may keep that
 
 OpenParameters ToOpen(std::u16string path, uint32_t access);
 // Opens or makes what has a name in a folder; `child` is where it was found.

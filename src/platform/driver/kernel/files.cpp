@@ -123,6 +123,8 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   if (found.value.IsDirectory())
     call->mount->nodes.LoseIfReplaced(call->mount->nodes.FindNode(child.path), child.path, found.value.id,
                                       child.volume->ChangesBehind());
+  if (child.volume->name_case == Volume::NameCase::kUnknown)
+    co_await LearnNameCase(child.volume, child.path, child.volume->ChangesAt(child.path));
   const uint64_t node = RememberNode(call->mount, child, folder, found.value);
   if (child.volume->media.Has(Feature::kSecurity) && !found.value.owner) found.value.owner = owner;
   KeepOwner(call->mount, node, found.value, call->mount->nodes.OwnerChanges(node));
@@ -181,7 +183,7 @@ Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
   if (mount->WasSentBack(thread)) held = co_await HoldFound(call, folder, name, &found);
   if (found.error == 0) ReplyNode(call, found.value.child, found.value.node, found.value.information);
   if (held != nullptr) co_return co_await LetGoOnceOpen(call, held);
-  if (found.error == SystemError::kFileNotFound) co_await TellMissing(call, found.value);
+  if (found.error == SystemError::kFileNotFound) TellMissing(call, found.value);
   co_return found.error;
 }
 

@@ -328,16 +328,6 @@ std::u16string KernelNodes::FindInOtherCase(uint64_t folder, std::u16string_view
   return found == places_.end() ? std::u16string() : found->first.name;
 }
 
-std::u16string KernelNodes::FindPathWithLetters() {
-  std::lock_guard lock(mutex_);
-  std::u16string path;
-  for (const auto& [place, unused] : places_)
-    if (std::ranges::any_of(place.name, [](char16_t unit) { return SwapCaseAscii(unit) != unit; }) &&
-        FindPathOf(place, &path))
-      return path;
-  return {};
-}
-
 bool KernelNodes::RememberMissing(uint64_t folder, std::u16string_view name) {
   constexpr size_t kMost = 100'000;
   std::lock_guard lock(mutex_);

@@ -78,7 +78,6 @@ class KernelNodes {
   bool HasOtherNames(uint64_t folder, std::u16string_view name);
   // Another name there that differs in its case alone; "" when none is known, or the name itself is.
   std::u16string FindInOtherCase(uint64_t folder, std::u16string_view name);
-  std::u16string FindPathWithLetters();  // of any file that has some in its name; "" for none
 
   // Names that the kernel keeps as missing. False when there are too many to know them all.
   bool RememberMissing(uint64_t folder, std::u16string_view name);

@@ -61,24 +61,31 @@ Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* fo
   co_return 0;
 }
 
-Task<bool> TellsCaseApart(MountPtr mount, VolumePtr volume) {
-  using NameCase = Volume::NameCase;
-  NameCase known = volume->name_case;
-  if (known != NameCase::kUnknown) co_return known == NameCase::kCounts;
-  const std::u16string path = mount->nodes.FindPathWithLetters();
-  // Others take it for ignored until there is an answer.
-  if (path.empty() || !volume->name_case.compare_exchange_strong(known, NameCase::kIgnored))
-    co_return known == NameCase::kCounts;
+static std::u16string InOtherCase(std::u16string_view path) {
   std::u16string name(NameOf(path));
   for (char16_t& unit : name) unit = SwapCaseAscii(unit);
-  const Outcome<NamedInformation> found = co_await LookUp(volume, PathIn(FolderOf(path), name));
-  if (found.error != 0 && found.error != SystemError::kFileNotFound) {
-    volume->name_case = NameCase::kUnknown;
-    co_return false;
-  }
-  const bool is_same = found.error == 0 && co_await IsAlsoAt(volume, path, found.value, false);
-  if (!is_same) volume->name_case = NameCase::kCounts;
-  co_return !is_same;
+  return PathIn(FolderOf(path), name);
+}
+
+Task<int> LearnNameCase(VolumePtr volume, std::u16string path, uint32_t changes) {
+  using NameCase = Volume::NameCase;
+  const std::u16string other = InOtherCase(path);
+  NameCase known = NameCase::kUnknown;
+  // Others take it for ignored until there is an answer.
+  if (other == path || !volume->name_case.compare_exchange_strong(known, NameCase::kIgnored)) co_return 0;
+  const Outcome<NamedInformation> found = co_await LookUp(volume, other);
+  if (found.error == 0 && co_await IsAlsoAt(volume, path, found.value, false)) co_return 0;
+  const bool is_answer = found.error == 0 || found.error == SystemError::kFileNotFound;
+  const bool is_still_there = volume->ChangesAt(path) == changes;
+  volume->name_case = is_answer && is_still_there ? NameCase::kCounts : NameCase::kUnknown;
+  co_return 0;
+}
+
+bool HasOneSpelling(const Child& child) {
+  using NameCase = Volume::NameCase;
+  const NameCase name_case = child.volume->name_case;
+  if (!child.other_name.empty() || name_case == NameCase::kIgnored) return false;
+  return name_case == NameCase::kCounts || InOtherCase(child.path) == child.path;
 }
 
 void ForgetOtherNames(KernelMount& mount, const Child& child) {

@@ -10,9 +10,10 @@ namespace tarn::platform::driver {
 bool IsKnownName(KernelMount& mount, const Child& child, const NamedInformation& found);
 Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* found);
 
-// Whether a name that is missing stays so until somebody makes it, which takes an application that tells names apart by their
-// case. It is asked once, by a name that is there in another case.
-Task<bool> TellsCaseApart(MountPtr mount, VolumePtr volume);
+// Asks the application once whether it tells names apart by their case: by one that is there.
+Task<int> LearnNameCase(VolumePtr volume, std::u16string path, uint32_t changes);
+// Only then the kernel may keep the name: what programs do by another spelling it would know of that one alone.
+bool HasOneSpelling(const Child& child);
 
 // After a call has gone by another name than the file's own: the kernel still keeps that one.
 void ForgetOtherNames(KernelMount& mount, const Child& child);

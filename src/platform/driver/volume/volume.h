@@ -105,7 +105,7 @@ class Volume : public std::enable_shared_from_this<Volume> {
   // Shown in several folders: the kernel can't know in one what happens in the other, and keeps nothing.
   std::atomic<bool> is_shared{false};
 
-  // Whether the application finds names in any case. What the kernel has looked up in vain is not missing for long then.
+  // Whether the application finds names in any case. The kernel keeps none then.
   enum class NameCase { kUnknown, kCounts, kIgnored };
   std::atomic<NameCase> name_case{NameCase::kUnknown};
   std::atomic<bool> has_routed_files{false};  // it ever had one: see OpenHandle
