@@ -338,9 +338,9 @@ void Comparison::LookBeforeOpen(const std::string& path) {
 }
 
 int Comparison::Undisturbed(const std::string& path, const std::function<int(Holder holder)>& settle) {
+  const Holder holder = holders_.Find(path);  // which may wait for a program that waits for the gate
   // Or it couldn't be deleted while it is open.
   const NameGate::Pass writing(writing_, NameGate::kChange, {path});
-  const Holder holder = holders_.Find(path);
   const auto run = [&](const std::function<int()>& work) {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
     return work();

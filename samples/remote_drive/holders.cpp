@@ -12,11 +12,21 @@ Holder Holders::Find(const std::string& path) const {
   const bool is_database = IsDatabase(Read(path, 0, std::min<int64_t>(here.st_size, kStart)));
   const Use use = UseOf(folder_, folder_ + path);
   // Its programs look at what others have changed, but not as long as they have it locked.
-  if (is_database) return use.is_locked ? Holder::kChanges : Holder::kFollows;
+  if (is_database) return use.is_locked || !ShowsChange(path) ? Holder::kChanges : Holder::kFollows;
   if (use.access == Use::kAdds) return Holder::kFollows;
   // What isn't here of a large one nobody has any more: then who changes it hears so.
   if (use.access == Use::kChanges) return files_.LacksSome(path) ? Holder::kGoesOn : Holder::kChanges;
   return IsAddedTo(path, here.st_size) ? Holder::kFollows : Holder::kGoesOn;
+}
+
+// A database counts its changes at its start, and who keeps it open goes by that: two who have each made one can have the same count.
+bool Holders::ShowsChange(const std::string& path) const {
+  constexpr int64_t kAt = 24, kCount = 16;
+  std::string there(kCount, '\0');
+  int64_t read = 0;
+  Version version;
+  return remote_.Read(path, kAt, there.data(), kCount, &read, &version) == 0 &&
+         there != Read(path, kAt, kCount);
 }
 
 // "" for what can't be read.

@@ -28,6 +28,7 @@ class Holders {
 
  private:
   std::string Read(const std::string& path, int64_t position, int64_t count) const;
+  bool ShowsChange(const std::string& database) const;
   bool IsAddedTo(const std::string& path, int64_t size) const;
 
   const std::string folder_;

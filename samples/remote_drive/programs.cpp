@@ -4,11 +4,18 @@
 
 #include <algorithm>
 #include <cctype>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <functional>
+#include <future>
+#include <memory>
+#include <semaphore>
 #include <set>
+#include <thread>
 
 #include "../shared/mounts.h"
+#include "try_now.h"
 
 namespace fs = std::filesystem;
 
@@ -46,15 +53,41 @@ void AddOpened(const fs::path& process, const std::string& descriptor, Use* use)
   use->is_locked = use->is_locked || is_locked;
 }
 
-// Many programs close a file once they have mapped it.
-void AddMapped(const fs::path& process, const Names& names, Use* use) {
+void AddMapped(const fs::path& process, const Names& names, Use::Access* access) {
   std::ifstream maps(process / "maps");
-  std::string addresses, access, offset, device, number, name;
-  while (maps >> addresses >> access >> offset >> device >> number && std::getline(maps, name)) {
+  std::string addresses, allowed, offset, device, number, name;
+  while (maps >> addresses >> allowed >> offset >> device >> number && std::getline(maps, name)) {
     name.erase(0, name.find_first_not_of(' '));
     if (names.contains(name))
-      use->access = std::max(use->access, access.starts_with("rw-s") ? Use::kChanges : Use::kReads);
+      *access = std::max(*access, allowed.starts_with("rw-s") ? Use::kChanges : Use::kReads);
   }
+}
+
+void ForEachProcess(const std::function<void(const fs::path& process)>& call) {
+  std::error_code failed;
+  for (fs::directory_iterator at("/proc", failed), end; !failed && at != end; at.increment(failed))
+    if (std::isdigit(at->path().filename().c_str()[0]) != 0) call(at->path());
+}
+
+// Many programs close a file once they have mapped it. The system makes who asks for that wait for a program that hangs, perhaps for
+// ever: so a thread of its own asks, and no second one meanwhile.
+Use::Access MappedBy(const Names& names) {
+  constexpr std::chrono::seconds kLongest{1};
+  static std::binary_semaphore asking{1};
+  if (!asking.try_acquire_for(kLongest)) return Use::kUnseen;
+  auto answer = std::make_shared<std::promise<Use::Access>>();
+  std::future<Use::Access> access = answer->get_future();
+  const bool is_asked = TryNow([&] {
+    std::thread([names, answer] {
+      Use::Access found = Use::kUnseen;
+      (void)TryNow(
+          [&] { ForEachProcess([&](const fs::path& process) { AddMapped(process, names, &found); }); });
+      answer->set_value(found);
+      asking.release();
+    }).detach();
+  });
+  if (!is_asked) asking.release();
+  return is_asked && access.wait_for(kLongest) == std::future_status::ready ? access.get() : Use::kUnseen;
 }
 
 }  // namespace
@@ -62,18 +95,15 @@ void AddMapped(const fs::path& process, const Names& names, Use* use) {
 Use UseOf(const std::string& folder, const std::string& file) {
   Use use;
   const Names names = NamesOf(folder, file);
-  std::error_code failed;
-  for (fs::directory_iterator process("/proc", failed), end; !failed && process != end;
-       process.increment(failed)) {
-    if (std::isdigit(process->path().filename().c_str()[0]) == 0) continue;
+  ForEachProcess([&](const fs::path& process) {
     std::error_code ended;  // or it is another user's
-    for (fs::directory_iterator opened(process->path() / "fd", ended); !ended && opened != end;
+    for (fs::directory_iterator opened(process / "fd", ended), end; !ended && opened != end;
          opened.increment(ended)) {
       std::error_code closed;
       if (names.contains(fs::read_symlink(opened->path(), closed)))
-        AddOpened(process->path(), opened->path().filename(), &use);
+        AddOpened(process, opened->path().filename(), &use);
     }
-    AddMapped(process->path(), names, &use);
-  }
+  });
+  if (use.access != Use::kChanges) use.access = std::max(use.access, MappedBy(names));
   return use;
 }

@@ -2,6 +2,7 @@
 #include <doctest/doctest.h>
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/wait.h>
 #include <tarnconnect.h>
 
 #include <chrono>
@@ -55,17 +56,25 @@ TEST_CASE("what was changed through a mapping doesn't get into the remote's newe
   const bool is_mounted =
       access("/dev/fuse", R_OK | W_OK) == 0 && Call(volume, FUSE_Method_Mount, at.Host().c_str()) == 0;
   if (is_mounted) {
-    const int file = open(at.Host("letter").c_str(), O_RDWR | O_CLOEXEC);
-    REQUIRE(file >= 0);
-    void* const mapped = mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
-    close(file);
-    REQUIRE(mapped != MAP_FAILED);
-    std::fill_n(static_cast<char*>(mapped) + kPage, kPage, 'm');
+    // Another process: the one that serves the volume can't wait for that with its memory locked.
+    const std::string letter = at.Host("letter");
+    const pid_t program = fork();
+    if (program == 0) {
+      const int file = open(letter.c_str(), O_RDWR | O_CLOEXEC);
+      void* const mapped = mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+      if (mapped == MAP_FAILED) _exit(1);
+      close(file);
+      std::fill_n(static_cast<char*>(mapped) + kPage, kPage, 'm');
+      // The drive compares both sides after five seconds. Should that be too short, the change arrives before, and is kept in any case.
+      sleep(8);
+      _exit(munmap(mapped, kSize));
+    }
+    std::this_thread::sleep_for(std::chrono::seconds(1));
     std::ofstream(folder.Host("new")) << theirs;
     fs::rename(folder.Host("new"), folder.Host("letter"));
-    // The drive compares both sides after five seconds. Should that be too short, the change arrives before, and is kept in any case.
-    std::this_thread::sleep_for(std::chrono::seconds(7));
-    munmap(mapped, kSize);
+    int status = 1;
+    CHECK(waitpid(program, &status, 0) == program);
+    CHECK(status == 0);
     for (int i = 0; i < 60 && there.size() < 2; ++i) {
       std::this_thread::sleep_for(std::chrono::seconds(1));
       drive.KeepInTouch();

@@ -112,10 +112,10 @@ bool FileWriter::IsDue(uint64_t tick) const {
 // Who cuts a file saves it anew. If the last version is being sent, or about to be, the backend gets what there is of this one just then:
 // with parts of the last one, or as if it were all.
 void FileWriter::NoteNewVersion() {
-  if (!HasQueued()) {
-    hurries_until_ = 0;
-  } else if (task_ != nullptr) {
+  if (task_ != nullptr) {  // also one that has just sent all of the last version: it goes on with this one
     hurries_until_ = platform::kNever;
+  } else if (!HasQueued()) {
+    hurries_until_ = 0;
   } else if (Hurries()) {  // the last one had no rest, and this one may have none
     hurries_until_ = platform::kNever;
     due_ = std::min(due_, platform::TickAfter(kSecond));

@@ -730,6 +730,29 @@ TEST_CASE("who comes by a name gets what has it now, also while somebody has the
   close(folder);
 }
 
+TEST_CASE(
+    "what the application has added to an open file stays when a program writes past the end that it knew") {
+  constexpr int64_t kGrown = 5000;
+  AtFolder volume;
+  std::atomic<bool> has_grown{false}, is_cut{false};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id == TARN_Event_SetFileSize && has_grown)
+      is_cut = is_cut || event.Int64(TARN_SetFileSize_Size) < kGrown;
+    if (event_id != TARN_Event_GetFileInfo || !has_grown) return false;
+    volume.files.Handle(event_id, event);
+    event.Int64(TARN_GetFileInfo_Size) = kGrown;
+    return true;
+  };
+  if (!volume.Mount()) return;
+  REQUIRE(volume.volume.Call(TARN_Method_Config, {Address("UnusedMetadataLifetime=1000")}) == 0);
+  const int file = open((volume / "file").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  CHECK(write(file, "old", 3) == 3);
+  has_grown = true;
+  CHECK(write(file, "new", 3) == 3);
+  close(file);
+  CHECK_FALSE(is_cut);
+}
+
 TEST_CASE("open() gets a file that is made anew while the application looks for the old one") {
   AtFolder volume;
   if (!volume.Mount()) return;

@@ -157,7 +157,7 @@ Task<Outcome<uint32_t>> WriteBytes(const HandlePtr& handle, uint64_t position,
     hold = co_await file.turn.Together();
   // Others may have moved its end, and be cut by a new one.
   const bool needs_end = appends || (is_alone && !handle->volume->media.Has(Feature::kWritesMoveEnd));
-  if (needs_end && handle->volume->ChangesUntold()) file.is_stale = true;
+  if (needs_end && handle->volume->ChangesBehind()) file.is_stale = true;
   if (file.is_stale || file.has_other_names) co_await Refresh(file, *handle->volume);
   if (appends) position = file.size;
   if (appends) end = position + data.size();
