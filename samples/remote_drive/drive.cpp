@@ -6,7 +6,6 @@
 #include <cerrno>
 #include <chrono>
 #include <ctime>
-#include <string_view>
 
 #include "../shared/hidden_names.h"
 #include "databases.h"
@@ -213,7 +212,7 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   return -error;
 }
 
-// Whether others have put a new version of a program in its place, which this handle doesn't have.
+// Whether others have put a new version in the file's place, which this handle doesn't have.
 bool RemoteDrive::IsExchanged(const std::string& path, int64_t handle) {
   return exchanged_.IdOf(path, ServedFolder::DescriptorOf(handle)) != path;
 }

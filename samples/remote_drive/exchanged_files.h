@@ -1,5 +1,5 @@
-// What programs go on with although others have put another file in its place: who runs it would else end in the middle of the new one.
-// The cache has such a file by an id of its own until it is closed, and nothing can be written to it. Any thread may call.
+// What programs go on with although others have put another file in its place: who reads or runs it would else end in the middle of the
+// new one. The cache has such a file by an id of its own until it is closed, and nothing can be written to it. Any thread may call.
 //
 //   int error = exchanged.Exchange(path, there, tell);         // while a program has it open
 //

@@ -342,14 +342,16 @@ static void BreakUploadOff(Program& program, bool is_renamed) {
     CHECK(program.Do(TarnCache_Method_ChangeFileId, {Address(name), Address("document")}) == "");
 }
 
+// Of which one has arrived before the other is there.
+static void SaveInParts(Program& program) {
+  program.Write("document", 0, "new");
+  CHECK(Await(program, [&] { return program.Stored("document") == "new"; }));
+  program.Write("document", 3, "er");
+}
+
 TEST_CASE("a version that breaks the last one's upload off arrives without a flush, however it is saved") {
   constexpr int64_t kNoPolicy = 0;
   const auto save = [](Program& program) { program.Write("document", 0, "newer"); };
-  const auto save_parts = [](Program& program) {
-    program.Write("document", 0, "new");
-    CHECK(Await(program, [&] { return program.Stored("document") == "new"; }));
-    program.Write("document", 3, "er");
-  };
   const struct {
     const char* how;
     std::function<void(Program&)> save;
@@ -365,7 +367,7 @@ TEST_CASE("a version that breaks the last one's upload off arrives without a flu
          program.Open("document", 0);
          save(program);
        }},
-      {"in two parts, of which one has arrived", save_parts},
+      {"in two parts, of which one has arrived", SaveInParts},
       {"twice, and the second time when the upload of the first one begins",
        [&](Program& program) {
          std::atomic<bool> is_cut{false};
@@ -417,9 +419,7 @@ TEST_CASE(
   CHECK(program.Flush("document") == "");
   cutting.join();
   program.on_transfer = nullptr;
-  program.Write("document", 0, "new");
-  CHECK(Await(program, [&] { return program.Stored("document") == "new"; }));
-  program.Write("document", 3, "er");
+  SaveInParts(program);
   CHECK(Await(program, [&] { return program.Stored("document") == "newer"; }));
   program.Close("document");
 }
@@ -431,9 +431,7 @@ TEST_CASE("nor does the rest of one wait that is saved just before the last one'
   program.Write("document", 0, Digits());
   CHECK(program.Do(TarnCache_Method_FlushFile, {Address("document"), kBegins, kLater, kUnused}) == "");
   program.Resize("document", 0);
-  program.Write("document", 0, "new");
-  CHECK(Await(program, [&] { return program.Stored("document") == "new"; }));
-  program.Write("document", 3, "er");
+  SaveInParts(program);
   CHECK(Await(program, [&] { return program.Stored("document") == "newer"; }));
   program.Close("document");
 }

@@ -192,8 +192,8 @@ void KernelNotices::SendName(uint64_t folder, std::u16string path) {
 }
 
 // The names of files stay: taken away, programs in a folder would no longer know where they are. Whoever comes by one asks for
-// the file, and hears when it has gone. Nor is a name missing that the kernel knows by now, unless it may have missed the answer: it has
-// not if a program has the file open.
+// the file, and hears when it has gone. Nor is a name missing that the kernel knows by now. Where all is told anew it may have missed the
+// answer, but not if a program has the file open.
 void KernelNotices::Send(Scope scope) {
   for (const auto& [folder, name] : nodes_.TakeMissing()) {
     std::u16string path;
