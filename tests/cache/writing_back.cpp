@@ -436,6 +436,22 @@ TEST_CASE("nor does the rest of one wait that is saved just before the last one'
   program.Close("document");
 }
 
+TEST_CASE("nor does the rest of one whose first part is sent in the middle of its save") {
+  constexpr int64_t kNoPolicy = 0, kBySize = 1, kAnHour = 3600;
+  for (const bool is_new : {false, true}) {
+    CAPTURE(is_new);
+    Program program({{TarnCache_Property_FlushPolicy, is_new ? kBySize : kNoPolicy},
+                     {TarnCache_Property_CloseFlushDelay, kAnHour}});
+    program.Open("document", is_new ? 0 : kSize);
+    if (!is_new) program.Resize("document", 0);
+    program.Write("document", 0, "new");
+    CHECK(program.Flush("document") == "");
+    program.Write("document", 3, "er");
+    program.Close("document");
+    CHECK(Await(program, [&] { return program.Stored("document") == "newer"; }));
+  }
+}
+
 TEST_CASE("a file that grows while it is sent goes on in the same series") {
   Program program(WithCapabilities(0x1802));
   program.Open("file", 0);

@@ -316,6 +316,9 @@ void FileWriter::QueueChanges() {
   misses_changes_ = lacks_end_ = false;
   QueueChangesIn({0, file_.Size()});
   if (tells_size_) Queue({file_.Size() - 1, file_.Size()});
+  // By size a new file's first part goes while the next one is being written.
+  const int32_t policy = file_.cache().settings.flush_policy;
+  if (file_.Size() == 0 && (policy == 1 || policy == 3)) is_anew_ = true;
 }
 
 int FileWriter::QueueMissedChanges() {

@@ -43,7 +43,7 @@ class FileWriter {
 
   // Writes back what is queued, after the delay at the latest. What is written meanwhile is due half a minute later, or when it is
   // asked for: a file that is written all the time isn't sent all the time. But a new version that breaks the upload of the last
-  // one off is due in a second.
+  // one off is due in a second, and so is the rest of one that is sent in the middle of its save.
   [[nodiscard]] int Start(uint64_t delay_seconds) { return Start(delay_seconds, nullptr); }
   // The same, and returns when all that was queued is sent, or a pass failed.
   [[nodiscard]] int StartAndWait(uint64_t delay_seconds);
@@ -108,6 +108,7 @@ class FileWriter {
   bool HasQueued() const { return !queue_.IsEmpty() || misses_changes_ || lacks_end_; }
   bool HasWork() const { return HasQueued() || tells_size_; }
   void NoteNewVersion();
+  bool HasRested() const;  // for a second: a save that is under way has no such pause
   bool Hurries() const { return platform::GetTickCount64() < hurries_until_; }
   void BeginPostFlushAction();
 
@@ -130,6 +131,7 @@ class FileWriter {
   std::shared_ptr<CancelToken> token_;
   uint64_t due_ = platform::kNever;  // tick, for what the last pass has left
   uint64_t hurries_until_ = 0;       // tick; before it a second's rest is enough
+  bool is_anew_ = false;             // a save has begun since the last pass did
   PostFlushAction post_flush_action_;
   int error_ = 0;
 };

@@ -1,6 +1,7 @@
 // When a file's writer runs, and who hears of its end.
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "cache/base/errors.h"
 #include "cache/base/log.h"
@@ -69,6 +70,7 @@ int FileWriter::Run(CancelToken& token) {
       lock.Wait(changed_, [this] { return !is_held_back_; });
       due_ = platform::kNever;
       // This pass may come in the middle of a save: the rest of that hurries, too.
+      if (std::exchange(is_anew_, false) && !HasRested()) hurries_until_ = platform::kNever;
       hurries_until_ = std::min(hurries_until_, platform::TickAfter(kRest));
     }
     bool is_as_begun = true;
@@ -103,15 +105,20 @@ int FileWriter::Run(CancelToken& token) {
   }
 }
 
+bool FileWriter::HasRested() const {
+  return platform::GetTickCount64() >= file_.LastWriteTick() + kSecond;
+}
+
 bool FileWriter::IsDue(uint64_t tick) const {
   CacheLock lock(mutex_);
-  const bool is_due = due_ <= tick || (tick < hurries_until_ && tick >= file_.LastWriteTick() + kSecond);
+  const bool is_due = due_ <= tick || (Hurries() && HasRested());
   return task_ == nullptr && is_due && HasQueued();
 }
 
 // Who cuts a file saves it anew. If the last version is being sent, or about to be, the backend gets what there is of this one just then:
 // with parts of the last one, or as if it were all.
 void FileWriter::NoteNewVersion() {
+  is_anew_ = true;
   if (task_ != nullptr) {  // also one that has just sent all of the last version: it goes on with this one
     hurries_until_ = platform::kNever;
   } else if (!HasQueued()) {
