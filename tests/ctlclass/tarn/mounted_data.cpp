@@ -753,6 +753,23 @@ TEST_CASE(
   CHECK_FALSE(is_cut);
 }
 
+TEST_CASE("who opens a file while it is replaced behind the volume gets the new one") {
+  AtFolder volume;
+  std::atomic<bool> is_replaced{true};
+  volume.on_event = [&](int32_t event_id, Event&) {
+    if (event_id != TARN_Event_OpenFile || is_replaced.exchange(true)) return false;
+    MoveUntold(volume, "\\file", "\\old");
+    MoveUntold(volume, "\\next", "\\file");
+    return false;
+  };
+  if (!volume.Mount()) return;
+  REQUIRE(volume.volume.Call(TARN_Method_Config, {Address("UnusedMetadataLifetime=1000")}) == 0);
+  for (const char* name : {"file", "next"}) std::ofstream(volume / name) << name;
+  CHECK(ReadAll(volume / "file") == "file");
+  is_replaced = false;
+  CHECK(ReadAll(volume / "file") == "next");
+}
+
 TEST_CASE("open() gets a file that is made anew while the application looks for the old one") {
   AtFolder volume;
   if (!volume.Mount()) return;

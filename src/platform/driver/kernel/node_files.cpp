@@ -113,10 +113,12 @@ static Task<bool> IsOwnFile(MountPtr mount, uint64_t node, HandlePtr opened) {
   OpenFile& file = *opened->file;
   if (file.id == 0 || mount->nodes.IsFolder(node)) co_return true;
   if (!mount->nodes.MayBe(node, file.id)) co_return false;
-  if (file.HandleCount() > 1 || !opened->volume->ChangesUntold()) co_return true;
+  if (file.is_confirmed) co_return true;
   const std::u16string path = opened->volume->files.PathOf(file);
   const Outcome<NamedInformation> found = co_await LookUp(opened->volume, path);
-  co_return IsHidden(*opened->volume, path) || !file.IsAnother(found.error, found.value.information.id);
+  file.is_confirmed =
+      IsHidden(*opened->volume, path) || !file.IsAnother(found.error, found.value.information.id);
+  co_return file.is_confirmed;
 }
 
 Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, OpenFunction open) {
