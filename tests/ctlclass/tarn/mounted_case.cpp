@@ -155,6 +155,20 @@ TEST_CASE("a file that comes beside one of the same name in another case is anot
   CHECK(ReadAll(volume / "name") == "old");
 }
 
+TEST_CASE("a file is found by a name that differs from its own in more than the case of letters") {
+  AtFolder volume;
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_GetFileInfo || std::string_view(event.Text(0)) != "\\LONGNA~1") return false;
+    std::strcpy(const_cast<char*>(event.Text(0)), "\\longname");
+    volume.files.Handle(event_id, event);
+    event.SetText(TARN_GetFileInfo_RealFileName, "longname");
+    return true;
+  };
+  if (!volume.Mount()) return;
+  std::ofstream(volume / "longname") << "text";
+  CHECK(ReadAll(volume / "LONGNA~1") == "text");
+}
+
 TEST_CASE("whatever an application calls its root, that is found as the root") {
   AtFolder volume;
   volume.on_event = [&](int32_t event_id, Event& event) {

@@ -121,6 +121,10 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     if (result.error == SystemError::kInvalidName) result.error = SystemError::kFileNotFound;
     if (result.error != 0) co_return result;
     changes = child.volume->ChangesAt(child.path);
+    // Others change the file by its own name, which may differ in more than the case of letters.
+    uint32_t own_changes = changes;
+    if (std::u16string own_name; mount->nodes.FindSpelling(folder, child.name, &own_name))
+      own_changes = child.volume->ChangesAt(PathIn(FolderOf(child.path), own_name));
     const uint64_t known = mount->nodes.FindNode(child.path);
     const uint32_t owner_changes = mount->nodes.OwnerChanges(known);
     Outcome<NamedInformation> found(SystemError::kFileNotFound);
@@ -140,6 +144,8 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
       if (!IsKnownName(*mount, child, found.value))
         result.error = co_await FindKnownName(mount, &child, &found.value);
       if (result.error != 0) co_return result;
+      if (!child.other_name.empty()) changes = own_changes;
+      if (child.volume->ChangesAt(child.path) != changes) continue;  // or that name wasn't known yet
       if (child.volume->ChangesBehind() && !information.IsDirectory())
         mount->nodes.Correct(folder, child.name, information.id);
       if (information.links <= 1 && !mount->nodes.IsRemembered(folder, child.name))
