@@ -43,8 +43,8 @@ bool IsShown(const struct stat& status) {
   return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode);
 }
 
-// These disks give a deleted folder's number to the next one, which may have its name. The handle by which the system would find it
-// again tells them apart.
+// These disks give a deleted file's number to the next one: programs would have that for the old one. The handle by which the system
+// would find it again tells them apart. In an overlay a file gets another handle when it is changed for the first time.
 int64_t IdOf(const Descriptor& file, const struct stat& status) {
   constexpr decltype(statfs::f_type) kReuseNumbers[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, F2FS_SUPER_MAGIC,
                                                         OVERLAYFS_SUPER_MAGIC};
@@ -54,7 +54,8 @@ int64_t IdOf(const Descriptor& file, const struct stat& status) {
     char bytes[MAX_HANDLE_SZ];
   } handle = {};
   struct statfs disk;
-  const bool reuses = S_ISDIR(status.st_mode) && fstatfs(file.Get(), &disk) == 0 &&
+  const bool reuses = fstatfs(file.Get(), &disk) == 0 &&
+                      (S_ISDIR(status.st_mode) || disk.f_type != OVERLAYFS_SUPER_MAGIC) &&
                       std::ranges::find(kReuseNumbers, disk.f_type) != std::end(kReuseNumbers);
   for (const int flags : {kOnlyToCompare, 0}) {
     handle.head.handle_bytes = sizeof handle.bytes;

@@ -603,6 +603,21 @@ TEST_CASE("who works in a folder that is replaced beside the volume doesn't chan
   }
 }
 
+TEST_CASE(
+    "a file that is deleted and made anew beside the volume is another one") {  // most disks give it the old one's number
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  ino_t last = 0;
+  for (const char* text : {"old", "new"}) {
+    fs::remove(volume.beside / "file");
+    std::ofstream(volume.beside / "file") << text;
+    usleep(10'000);
+    struct stat status;
+    REQUIRE(stat((volume.at / "file").c_str(), &status) == 0);
+    CHECK(std::exchange(last, status.st_ino) != status.st_ino);
+  }
+}
+
 TEST_CASE("of two who delete a name, one on the volume and one beside it, one hears that he did") {
   BesideFolder volume;
   if (!volume.IsMounted()) return;
