@@ -41,9 +41,9 @@ bool AreAlike(const struct stat& a, const struct stat& b) {
 
 }  // namespace
 
-Comparison::Comparison(const Remote& remote, LocalFiles& files, ExchangedFiles& exchanged,
-                       const Holders& holders, News& news, NameGate& gate, NameGate& writing,
-                       Readers& readers, SetAside set_aside, Changed changed)
+Comparison::Comparison(const Remote& remote, LocalFiles& files, ExchangedFiles& exchanged, Holders& holders,
+                       News& news, NameGate& gate, NameGate& writing, Readers& readers, SetAside set_aside,
+                       Changed changed)
     : remote_(remote),
       files_(files),
       exchanged_(exchanged),
@@ -267,10 +267,10 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
   // read here, may be large.
   const bool is_wanted = here != nullptr && there != nullptr && S_ISREG(there->st_mode) &&
                          (VersionOf(*here) == VersionOf(*there) || files_.HasWriter(path));
-  if (error == 0 && is_wanted && files_.IsOpen(path) && files_.CanHold(path, there->st_size) &&
-      files_.Open(path, true) == 0)
-    files_.Close(path);
-  return error;
+  if (error != 0 || !is_wanted || !files_.IsOpen(path) || !files_.CanHold(path, there->st_size)) return error;
+  const SteadyPaths::Hold hold(files_.steady(), path);
+  if (files_.Open(path, true) == 0) files_.Close(path);
+  return 0;
 }
 
 int Comparison::See(const std::string& folder) {
@@ -438,13 +438,15 @@ int Comparison::Follow(const std::string& path, const struct stat& there, Holder
   struct stat here;
   if (holder == Holder::kChanges || IsWithinTransaction(files_, path)) return EAGAIN;
   if (int error = files_.Look(path, &here)) return error;
+  const SteadyPaths::Exchange exchange(files_.steady(), path);
+  const bool is_just_opened = holder == Holder::kNobody && files_.versions().IsOpen(here.st_ino);
+  if (!exchange.MayBegin() || is_just_opened) return EAGAIN;
   // With the same size and time somebody has set its permissions, or made a link to it.
   const bool is_newer = files_.Known(path).sent != VersionOf(there);
-  const bool is_exchanged =
-      holder == Holder::kGoesOn && is_newer && files_.versions().IsOther(path, there.st_ino);
   if (files_.IsOpen(path)) files_.versions().Replace(path, there.st_ino, here.st_ino);
   const auto tell = [&] { changed_(is_newer ? path : "", there.st_ino); };
-  return is_exchanged ? exchanged_.Exchange(path, there, tell) : files_.Follow(path, there, tell);
+  return holder == Holder::kGoesOn && is_newer ? exchanged_.Exchange(path, there, tell)
+                                               : files_.Follow(path, there, tell);
 }
 
 int Comparison::Tell(int error) const {

@@ -41,9 +41,8 @@ class Comparison {
   // Who changes what a file holds passes `writing` with its path, as the gate; never with a pass of the gate in hand.
   // `changed` is called after each change that no program has made, with gates in hand, and with the file that others have saved and its
   // number there, or "".
-  Comparison(const Remote& remote, LocalFiles& files, ExchangedFiles& exchanged, const Holders& holders,
-             News& news, NameGate& gate, NameGate& writing, Readers& readers, SetAside set_aside,
-             Changed changed);
+  Comparison(const Remote& remote, LocalFiles& files, ExchangedFiles& exchanged, Holders& holders, News& news,
+             NameGate& gate, NameGate& writing, Readers& readers, SetAside set_aside, Changed changed);
 
   void Start();
   void GoOn();
@@ -102,7 +101,7 @@ class Comparison {
   const Remote& remote_;
   LocalFiles& files_;
   ExchangedFiles& exchanged_;
-  const Holders& holders_;
+  Holders& holders_;
   News& news_;
   NameGate& gate_;
   NameGate& writing_;

@@ -15,6 +15,14 @@ bool IsDatabase(std::string_view start) {
   return start.size() > kVersion && start.starts_with("SQLite format 3") && start[kVersion] == kWithoutLog;
 }
 
+uint32_t CountChanges(std::string_view start) {
+  constexpr size_t kAt = 24;
+  uint32_t count = 0;
+  if (start.size() < kStartOfDatabase) return count;
+  for (const char byte : start.substr(kAt, sizeof count)) count = count << 8 | static_cast<uint8_t>(byte);
+  return count;
+}
+
 // It begins with zeros until it is safe on the disk. One that is kept for the next transaction has no size of a sector either.
 bool IsJournalInUse(std::string_view start) {
   constexpr std::string_view kMark = "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7", kNoMark{"\0\0\0\0\0\0\0\0", 8};

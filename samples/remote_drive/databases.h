@@ -2,6 +2,8 @@
 // over a journal beside the file says what was there before.
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -10,6 +12,8 @@
 // Programs keep it open all day, and look at its start before each change, whether somebody else has changed it; not if it has a log beside
 // it ("WAL"), where they look into that.
 bool IsDatabase(std::string_view start);
+uint32_t CountChanges(std::string_view start);  // of such a one, by which they see that
+constexpr size_t kStartOfDatabase = 28;
 
 constexpr std::string_view kJournal = "-journal";  // at the end of its name
 

@@ -99,18 +99,14 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Create:
       return KeepBackupOf(path, Create(path, event));
     case FUSE_Event_Open: {
-      constexpr int kMostVersions = 5;
       comparison_.LookBeforeOpen(path);
-      int error = -ESTALE;
-      for (int i = 0; i < kMostVersions && error == -ESTALE; ++i) {
-        error = AnswerHere(event_id, event);
-        if (error == 0) error = Open(path, false, event.Int64(FUSE_Open_FileHandle));
-      }
-      return error;
+      const int error = AnswerHere(event_id, event);
+      return error == 0 ? Open(path, false, event.Int64(FUSE_Open_FileHandle)) : error;
     }
     case FUSE_Event_Release: {
       const int64_t handle = event.Int64(FUSE_Release_FileHandle);
       files_.versions().Close(handle);  // the next one may get it
+      const SteadyPaths::Hold hold(files_.steady(), path);
       if (exchanged_.Close(ServedFolder::DescriptorOf(handle))) return AnswerHere(event_id, event);
       const int result = AnswerHere(event_id, event);  // its lock ends
       if (former_names_.Has(path) && files_.HasChanges(path) && !MayBecomePrivate(path))
@@ -187,27 +183,39 @@ int RemoteDrive::Create(const std::string& path, Event& event) {
 }
 
 int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
-  int error = files_.Open(path);
+  const int descriptor = ServedFolder::DescriptorOf(handle);
+  const auto open_it = [&] {
+    const SteadyPaths::Hold hold(files_.steady(), path);
+    return HasName(path, handle) ? files_.Open(path) : ESTALE;  // others have just replaced it
+  };
+  const auto close_it = [&](int error) {
+    const SteadyPaths::Hold hold(files_.steady(), path);
+    if (!exchanged_.Close(descriptor)) files_.Close(path);
+    return error;
+  };
+  const auto note = [&] {
+    const SteadyPaths::Hold hold(files_.steady(), path);
+    struct stat opened;
+    if (fstat(descriptor, &opened) != 0 || !HasName(path, handle)) return false;
+    files_.versions().Open(handle, opened.st_ino);
+    return true;
+  };
+  int error = open_it();
   if (error == 0 && !is_new && ReadSmall(path) == -ENOENT) {
-    files_.Close(path);
-    error = ENOENT;
+    error = close_it(ENOENT);
     (void)comparison_.Look(path);
   }
   if (error == 0 && !is_new && files_.IsInDoubt(path)) (void)comparison_.Look(path);
-  if (error == 0 && !HasName(path, handle)) {  // others have just replaced it
-    if (!exchanged_.Close(ServedFolder::DescriptorOf(handle))) files_.Close(path);
-    error = ESTALE;
-  }
+  if (error == 0 && !is_new) readers_.Open(path);  // an exchange may be waiting for Create
+  if (error == 0 && !note()) error = close_it(ESTALE);
   if (error == 0) {
-    if (is_new) files_.KeepTimeStep(ServedFolder::DescriptorOf(handle));
-    if ((fcntl(ServedFolder::DescriptorOf(handle), F_GETFL) & O_ACCMODE) != O_RDONLY) files_.NoteWriter(path);
-    if (!is_new) readers_.Open(path);  // an exchange may be waiting for Create
-    files_.versions().Open(handle);
+    if (is_new) files_.KeepTimeStep(descriptor);
+    if ((fcntl(descriptor, F_GETFL) & O_ACCMODE) != O_RDONLY) files_.NoteWriter(path);
     const std::lock_guard lock(mutex_);
     changing_.erase(path);
     return 0;
   }
-  close(ServedFolder::DescriptorOf(handle));
+  close(descriptor);
   if (is_new) (void)UnlinkHere(path);
   return -error;
 }

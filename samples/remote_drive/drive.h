@@ -106,7 +106,7 @@ class RemoteDrive {
   void* volume_ = nullptr;
   LocalFiles files_;
   ExchangedFiles exchanged_{files_};
-  const Holders holders_;
+  Holders holders_;
   News news_;
   FormerNames former_names_;
   NameGate gate_;

@@ -27,8 +27,15 @@ class ExchangedFiles {
   bool Close(int descriptor);
 
  private:
+  void DeleteClosed();
+
+  struct Exchanged {
+    std::string id;
+    Descriptor file;  // as long as it is open, no other gets its number
+  };
+
   LocalFiles& files_;
-  std::atomic<bool> has_any_ = false;  // usually nobody needs the lock
-  std::mutex mutex_;                   // guards the next one; held while the cache changes an id
-  std::map<ino_t, std::string> ids_;   // by the files' numbers here
+  std::atomic<bool> has_any_ = false;     // usually nobody needs the lock
+  std::mutex mutex_;                      // guards the next one; held while the cache changes an id
+  std::map<ino_t, Exchanged> exchanged_;  // by the numbers here
 };

@@ -5,28 +5,49 @@
 #include "databases.h"
 #include "programs.h"
 
-Holder Holders::Find(const std::string& path) const {
-  constexpr int64_t kStart = 20;
+Holder Holders::Find(const std::string& path) {
   struct stat here;
-  if (!files_.IsOpen(path) || files_.Look(path, &here) != 0) return Holder::kNobody;
-  const bool is_database = IsDatabase(Read(path, 0, std::min<int64_t>(here.st_size, kStart)));
+  if (!files_.IsOpen(path) || files_.Look(path, &here) != 0) {
+    const std::lock_guard lock(mutex_);
+    followed_.erase(path);
+    return Holder::kNobody;
+  }
+  const std::string start = Read(path, 0, std::min<int64_t>(here.st_size, kStartOfDatabase));
   const Use use = UseOf(folder_, folder_ + path);
+  Followed last{IsDatabase(start), CountChanges(start), {}};
+  const bool is_lost = start.empty() && here.st_size > 0 && HasFollowed(path, &last);
   // Its programs look at what others have changed, but not as long as they have it locked.
-  if (is_database) return use.is_locked || !ShowsChange(path) ? Holder::kChanges : Holder::kFollows;
-  if (use.access == Use::kAdds) return Holder::kFollows;
+  if (last.is_database) return use.is_locked ? Holder::kChanges : FollowDatabase(path, last, is_lost);
+  if (use.access == Use::kAdds || is_lost) return Follow(path, {});
   // What isn't here of a large one nobody has any more: then who changes it hears so.
   if (use.access == Use::kChanges) return files_.LacksSome(path) ? Holder::kGoesOn : Holder::kChanges;
-  return IsAddedTo(path, here.st_size) ? Holder::kFollows : Holder::kGoesOn;
+  return IsAddedTo(path, here.st_size) ? Follow(path, {}) : Holder::kGoesOn;
 }
 
-// A database counts its changes at its start, and who keeps it open goes by that: two who have each made one can have the same count.
-bool Holders::ShowsChange(const std::string& path) const {
-  constexpr int64_t kAt = 24, kCount = 16;
-  std::string there(kCount, '\0');
+// Two who have each made a change count the same, and who keeps the database open would take the one for the other.
+Holder Holders::FollowDatabase(const std::string& path, const Followed& last, bool is_lost) {
+  std::string start(kStartOfDatabase, '\0');
   int64_t read = 0;
-  Version version;
-  return remote_.Read(path, kAt, there.data(), kCount, &read, &version) == 0 &&
-         there != Read(path, kAt, kCount);
+  Followed there{true, 0, {}};
+  const int error = remote_.Read(path, 0, start.data(), std::ssize(start), &read, &there.version);
+  there.changes = CountChanges(start);
+  const bool is_asked_again = is_lost && there.version == last.version;
+  if (error == 0 && (there.changes > last.changes || is_asked_again)) return Follow(path, there);
+  return is_lost ? Holder::kGoesOn : Holder::kChanges;
+}
+
+Holder Holders::Follow(const std::string& path, const Followed& there) {
+  const std::lock_guard lock(mutex_);
+  followed_[path] = there;
+  return Holder::kFollows;
+}
+
+bool Holders::HasFollowed(const std::string& path, Followed* last) {
+  const std::lock_guard lock(mutex_);
+  const auto followed = followed_.find(path);
+  if (followed == followed_.end()) return false;
+  *last = followed->second;
+  return true;
 }
 
 // "" for what can't be read.

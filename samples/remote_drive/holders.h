@@ -3,6 +3,9 @@
 //   const Holder holder = holders.Find(path);   // for who has passed no gate
 #pragma once
 
+#include <cstdint>
+#include <map>
+#include <mutex>
 #include <string>
 #include <utility>
 
@@ -17,20 +20,32 @@ enum class Holder {
   kChanges,  // some of it: what it makes of its own version is one for itself
 };
 
+// Any thread may call.
 class Holders {
  public:
   // Programs find the files in `folder`, which is a whole path.
   Holders(std::string folder, const Remote& remote, LocalFiles& files)
       : folder_(std::move(folder)), remote_(remote), files_(files) {}
 
-  Holder Find(const std::string& path) const;
+  Holder Find(const std::string& path);
 
  private:
+  // What the programs of a file have last followed. Others may save again before its text has come, and then nobody has that any more.
+  struct Followed {
+    bool is_database = false;
+    uint32_t changes = 0;  // of a database
+    Version version;       // the same
+  };
+  Holder FollowDatabase(const std::string& path, const Followed& last, bool is_lost);
+  Holder Follow(const std::string& path, const Followed& there);
+  bool HasFollowed(const std::string& path, Followed* last);
   std::string Read(const std::string& path, int64_t position, int64_t count) const;
-  bool ShowsChange(const std::string& database) const;
   bool IsAddedTo(const std::string& path, int64_t size) const;
 
   const std::string folder_;
   const Remote& remote_;
   LocalFiles& files_;
+
+  std::mutex mutex_;  // guards the next one
+  std::map<std::string, Followed> followed_;
 };

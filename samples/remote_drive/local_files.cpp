@@ -229,6 +229,7 @@ int LocalFiles::SendNow(const std::string& path) {
   const auto send = [&] {
     return ErrnoOf(cache_.Do(TarnCache_Method_FlushFile, {Address(path), kBegins, kNoDelay, kUnused}));
   };
+  const SteadyPaths::Hold hold(steady_, path);
   if (int error = Open(path)) return error;
   const int error = send();
   Close(path);
@@ -245,6 +246,7 @@ std::vector<std::string> LocalFiles::ListChanged() {
 }
 
 int LocalFiles::SendAnew(const std::string& path) {
+  const SteadyPaths::Hold hold(steady_, path);
   if (int error = Open(path)) return error;
   constexpr int64_t kStart = 0, kOneByte = 1, kNotYet = 0;
   const int error =
@@ -304,6 +306,7 @@ void LocalFiles::NoteChecksum(const std::string& path, bool is_remote_there) {
   struct stat status;
   const bool is_wanted = ReadNote(path, kChecksum) == 0 && cache_.HasFile(path) && Look(path, &status) == 0 &&
                          S_ISREG(status.st_mode) && status.st_size <= most;
+  const SteadyPaths::Hold hold(steady_, path);
   if (!is_wanted || Open(path) != 0) return;
   std::string bytes(1 << 20, '\0');
   int64_t sum = kFirstChecksum, at = 0;

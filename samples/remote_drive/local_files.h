@@ -24,6 +24,7 @@
 #include "../shared/whole_files.h"
 #include "open_versions.h"
 #include "shown_times.h"
+#include "steady_paths.h"
 
 class LocalFiles {
  public:
@@ -34,6 +35,7 @@ class LocalFiles {
   Cache& cache() { return cache_; }
   const Beneath& names() const { return names_; }
   OpenVersions& versions() { return versions_; }
+  SteadyPaths& steady() { return steady_; }  // for who opens a file, and closes it by the same path
   ShownTimes& times() { return times_; }
   int Look(const std::string& path, struct stat* status) const;
   bool Lacks(const std::string& path) const;  // surely: not for want of rights or memory
@@ -237,6 +239,7 @@ class LocalFiles {
   std::map<std::string, std::chrono::steady_clock::time_point> large_;
 
   OpenVersions versions_;
+  SteadyPaths steady_;
   mutable ShownTimes times_;
   std::atomic<int64_t> time_step_ = 0;
 

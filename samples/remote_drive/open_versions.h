@@ -1,16 +1,16 @@
 // Who has a file open while others put another one in its place goes on with that, but doesn't know it: what he writes belongs to the
 // one that he has opened. Any thread may call.
 //
-//   versions.Open(handle);  …  versions.Close(handle);
+//   versions.Open(handle, here.st_ino);  …  versions.Close(handle);
 //
 //   versions.Know(path, there.st_ino);                   // the remote's file, while somebody here has it open
-//   if (versions.IsOther(path, there.st_ino)) …          // perhaps: nobody knew it
 //   versions.Replace(path, there.st_ino, here.st_ino);   // what others have saved comes here
 //   if (versions.IsOlder(handle, here.st_ino)) …         // only the first time: then theirs is to be kept
 #pragma once
 
 #include <sys/types.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <mutex>
@@ -19,9 +19,13 @@
 
 class OpenVersions {
  public:
-  void Open(int64_t handle) {
+  void Open(int64_t handle, ino_t here) {
     const std::lock_guard lock(mutex_);
-    opened_[handle] = count_;
+    opened_[handle] = {here, count_};
+  }
+  bool IsOpen(ino_t here) {  // by a program
+    const std::lock_guard lock(mutex_);
+    return std::ranges::any_of(opened_, [&](const auto& opened) { return opened.second.here == here; });
   }
   // By a program that knows from then on what others have saved, but for those that came after it had counted.
   uint64_t Count() {
@@ -30,7 +34,7 @@ class OpenVersions {
   }
   void Read(int64_t handle, uint64_t count) {
     const std::lock_guard lock(mutex_);
-    if (const auto opened = opened_.find(handle); opened != opened_.end()) opened->second = count;
+    if (const auto opened = opened_.find(handle); opened != opened_.end()) opened->second.count = count;
   }
   void Close(int64_t handle) {
     const std::lock_guard lock(mutex_);
@@ -46,11 +50,6 @@ class OpenVersions {
     if (known_.size() >= kMost) known_.clear();  // where a program always has one open; Replace does without
     known_[path] = there;
   }
-  bool IsOther(const std::string& path, ino_t there) {
-    const std::lock_guard lock(mutex_);
-    const auto known = known_.find(path);
-    return known == known_.end() || known->second != there;
-  }
   // Who only adds to a file, or changes it, leaves its number as it is: as on an ordinary disk, all see that, and go on with it. To ask
   // for that at each opening would take too long: where it isn't known yet, theirs is kept as well.
   void Replace(const std::string& path, ino_t there, ino_t here) {
@@ -63,13 +62,17 @@ class OpenVersions {
     const auto replaced = replaced_.find(here);
     const auto opened = opened_.find(handle);
     if (replaced == replaced_.end() || opened == opened_.end()) return false;
-    return std::exchange(opened->second, count_) < replaced->second;
+    return std::exchange(opened->second.count, count_) < replaced->second;
   }
 
  private:
   std::mutex mutex_;  // guards all below
   uint64_t count_ = 0;
-  std::map<int64_t, uint64_t> opened_;  // handles, and how many files had been replaced then
+  struct Opened {
+    ino_t here;
+    uint64_t count;  // of files that had been replaced then
+  };
+  std::map<int64_t, Opened> opened_;  // by handles
   std::map<std::string, ino_t> known_;
   std::map<ino_t, uint64_t> replaced_;
 };

@@ -13,6 +13,7 @@ await() { # COMMAND…
 }
 shows() { test "$(cat "$1")" = "$2"; } # FILE TEXT
 has() { test "$(stat -c %a "$1")" = "$2"; } # FILE PERMISSIONS
+has_size() { test "$(stat -c %s "$1")" = "$2"; } # FILE BYTES
 exists() { compgen -G "$1" >/dev/null; } # PATTERN
 change() { printf changed | dd of="$1" bs=1 seek=5000000 conv=notrunc status=none; }
 
@@ -124,29 +125,47 @@ await test -e mnt/tree/of/many/folders/each/in/the/last
 rm -r remote/tree
 await test ! -e mnt/tree # with all of them at once
 
-# Who reads, or runs, what they replace goes on with his own to its end, and the next one gets theirs.
-printf 'begin\nold\n' >remote/story
-await test -s mnt/story
-exec 5<mnt/story
-read -r -u5
-printf 'begin\nnewer\n' >remote/next
-mv remote/next remote/story
-await grep -q newer mnt/story
-test "$(cat <&5)" = old
-exec 5<&-
+# Who reads, or runs, what they replace or overwrite goes on with his own to its end, and the next one gets theirs.
+for save in mv cp; do
+  printf 'begin\nold\n' >remote/story-$save
+  await test -s mnt/story-$save
+  exec 5<mnt/story-$save
+  read -r -u5
+  printf 'begin\nnewer\n' >remote/next
+  $save remote/next remote/story-$save
+  await grep -q newer mnt/story-$save
+  test "$(cat <&5)" = old
+  exec 5<&-
+done
 
-# Who keeps a database open sees theirs before he changes it: that needs no copy.
-printf 'SQLite format 3\0ps\1 old' >remote/books
+# Who keeps a database open sees theirs before he changes it, also when they save again before all has come: that needs no copy.
+book() { # CHANGES TEXT
+  printf "SQLite format 3\0ps\1.....\0\0\0\\$1$2" >remote/books.new
+  mv remote/books.new remote/books
+}
+book 2 old
 await test -e mnt/books
 exec 5<>mnt/books
-printf 'SQLite format 3\0ps\1 new' >remote/books.new
-mv remote/books.new remote/books
-await grep -q new mnt/books
+book 3 newer
+await has_size mnt/books 33
+book 4 newest
+await grep -q newest mnt/books
 read -r -N 1 -u 5
 printf Q >&5
 exec 5<&-
 arrive
 if exists "remote/books (*"; then exit 1; fi
+
+# But not one that counts no more changes than he may have seen: he would take it for that.
+exec 5<>mnt/books
+book 3 other
+for round in 1 2; do
+  echo $round >remote/round
+  await shows mnt/round $round
+done
+grep -q newest mnt/books
+exec 5<&-
+await grep -q other mnt/books
 
 # But not within a transaction: he goes on with what he has read, and theirs stays beside it.
 journal='\0\0\0\0\0\0\0\0\0\0\0\0ps\1 \0\0\0\1\0\0\2\0\0\0\20\0'
@@ -230,7 +249,6 @@ echo old >mnt/minutes
 await shows remote/minutes old
 echo theirs >remote/minutes
 mv mnt/minutes mnt/minutes~
-has_size() { test "$(stat -c %s "$1")" = "$2"; }
 await has_size mnt/minutes~ 7
 stop -TERM
 start
