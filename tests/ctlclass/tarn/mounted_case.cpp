@@ -155,6 +155,57 @@ TEST_CASE("a file that comes beside one of the same name in another case is anot
   CHECK(ReadAll(volume / "name") == "old");
 }
 
+// Whether what one program writes another one reads that has the file open by another spelling.
+static bool AreOneFile(const std::string& one, const std::string& other) {
+  const int reader = open(one.c_str(), O_RDONLY | O_CLOEXEC),
+            writer = open(other.c_str(), O_WRONLY | O_CLOEXEC);
+  char seen = 0;
+  bool is_right = true;
+  for (const char byte : {'a', 'b'})  // the system keeps what it has read
+    is_right =
+        pwrite(writer, &byte, 1, 0) == 1 && pread(reader, &seen, 1, 0) == 1 && seen == byte && is_right;
+  for (const int file : {reader, writer}) close(file);
+  return is_right;
+}
+
+TEST_CASE("who looks for a file by another spelling while it is replaced waits for the new version") {
+  AnyCase volume(Told::kNothing);
+  std::atomic<bool> is_moving{false}, is_early{false};
+  std::thread looks;
+  const auto in_any_case = volume.on_event.Get();
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id == TARN_Event_GetFileInfo && std::string_view(event.Text(0)) == "\\doc" && is_moving)
+      is_early = true;
+    if (event_id == TARN_Event_RenameOrMoveFile) {
+      is_moving = true;
+      looks = std::thread([&] { CHECK(fs::exists(volume / "doc")); });
+      for (int i = 0; i < 100 && !is_early; ++i) usleep(1000);
+      is_moving = false;
+    }
+    return in_any_case(event_id, event);
+  };
+  if (!volume.Mount()) return;
+  for (const char* name : {"Doc", "next"}) std::ofstream(volume / name) << name;
+  CHECK(fs::exists(volume / "doc"));  // or the system lets nobody look meanwhile
+  fs::rename(volume / "next", volume / "Doc");
+  if (looks.joinable()) looks.join();
+  CHECK_FALSE(is_early);
+}
+
+TEST_CASE("a file is one in any case also where its creation time is that of its last change") {
+  AnyCase volume(Told::kNothing);
+  std::atomic<int64_t> changes{0};
+  const auto in_any_case = volume.on_event.Get();
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    const bool is_done = in_any_case(event_id, event);
+    if (event_id == TARN_Event_GetFileInfo) event.Int64(TARN_GetFileInfo_CreationTime) += ++changes;
+    return is_done;
+  };
+  if (!volume.Mount()) return;
+  std::ofstream(volume / "log") << "text";
+  CHECK(AreOneFile(volume / "log", volume / "LOG"));
+}
+
 TEST_CASE("a file is found by a name that differs from its own in more than the case of letters") {
   AtFolder volume;
   volume.on_event = [&](int32_t event_id, Event& event) {

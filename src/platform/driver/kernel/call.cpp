@@ -68,7 +68,7 @@ fuse_entry_param MakeEntry(const MountPtr& mount, const Child& child, uint64_t n
 }
 
 uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder,
-                      const KernelInformation& information) {
+                      const KernelInformation& information, const std::u16string* compared) {
   const Volume& volume = *child.volume;
   const bool tells_names = volume.media.Has(Feature::kFileIds) && !information.IsDirectory();
   const bool has_id = tells_names || (volume.ChangesBehind() && !information.IsDirectory());
@@ -78,9 +78,9 @@ uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder
       has_other_names && volume.ChangesBehind() && !mount->nodes.IsRemembered(folder, child.name);
   const uint64_t node =
       mount->nodes.Remember(folder, child.name, has_id || information.IsDirectory() ? information.id : 0,
-                            has_other_names, ModeOf(information) & S_IFMT, information.id);
+                            has_other_names, ModeOf(information) & S_IFMT, information.id, compared);
   // The application may have told of a change by this name, when nobody knew whose it is.
-  if (is_new) {
+  if (is_new && node != 0) {
     mount->nodes.SetOwner(node, {});
     for (const std::shared_ptr<OpenFile>& file : mount->nodes.FindFiles(node)) file->has_other_names = true;
   }
@@ -141,8 +141,9 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
         co_await LearnNameCase(child.volume, child.path, changes);
       if (information.IsDirectory())
         mount->nodes.LoseIfReplaced(known, child.path, information.id, child.volume->ChangesBehind());
+      std::u16string compared;
       if (!IsKnownName(*mount, child, found.value))
-        result.error = co_await FindKnownName(mount, &child, &found.value);
+        result.error = co_await FindKnownName(mount, &child, &found.value, changes, &compared);
       if (result.error != 0) co_return result;
       if (!child.other_name.empty()) changes = own_changes;
       if (child.volume->ChangesAt(child.path) != changes) continue;  // or that name wasn't known yet
@@ -150,7 +151,8 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
         mount->nodes.Correct(folder, child.name, information.id);
       if (information.links <= 1 && !mount->nodes.IsRemembered(folder, child.name))
         co_await TakeMovedAlong(mount, child, folder, information, changes);
-      node = RememberNode(mount, child, folder, information);
+      node = RememberNode(mount, child, folder, information, &compared);
+      if (node == 0) continue;
       if (!AddKnownOwner(mount, *child.volume, node, &information))
         result.error =
             co_await FindOwner(mount, child.volume, child.path, &information, &found.value, changes);

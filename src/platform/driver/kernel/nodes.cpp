@@ -32,10 +32,14 @@ KernelNodes::KernelNodes() : last_(FirstNumber()) {
 }
 
 uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names,
-                               uint32_t type, uint64_t told_id) {
+                               uint32_t type, uint64_t told_id, const std::u16string* compared) {
   std::lock_guard lock(mutex_);
   Place place = {folder, std::u16string(name)};
   auto found = places_.find(place);
+  if (found == places_.end() && compared != nullptr) {
+    const auto other = places_.find(InAnyCase{place});
+    if (other != places_.end() && other->first.name != *compared) return 0;
+  }
   uint64_t node = found == places_.end() ? 0 : found->second;
   if (node != 0 && nodes_[node].type != type) {  // replaced behind the kernel's back
     Detach(node, place);

@@ -37,8 +37,10 @@ class KernelNodes {
   // of the S_IF bits: the kernel wouldn't use it any more.
   // `told_id` is what the application tells of the file, also where that mustn't make it another one: only with the same id a forgotten
   // file gets its number back.
+  // `compared` is the name in other case whose file isn't this one's, "" for none. The result is 0 when the name is new, and another
+  // such name has become known meanwhile: they may be one file's.
   uint64_t Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names,
-                    uint32_t type = 0, uint64_t told_id = 0);
+                    uint32_t type = 0, uint64_t told_id = 0, const std::u16string* compared = nullptr);
   // The same for a folder and those above it, whether or not the kernel knows them: what it knows may have moved there.
   uint64_t RememberFolder(std::u16string_view path);
   // Whether a file that was found where the node's own should be may be that: both have the same id, or one has none.

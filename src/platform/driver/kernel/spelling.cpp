@@ -27,10 +27,11 @@ Task<bool> IsAlsoAt(const VolumePtr& volume, const std::u16string& path, const N
                     bool was_before) {
   const Outcome<NamedInformation> other = co_await LookUp(volume, path);
   if (other.error != 0 || other.value.information.id != found.information.id ||
-      other.value.information.creation_time != found.information.creation_time ||
       other.value.information.IsDirectory() != found.information.IsDirectory())
     co_return false;
-  if (was_before) co_return true;
+  // Without ids only this tells: but some applications have no other than the last change's.
+  const bool is_as_old = other.value.information.creation_time == found.information.creation_time;
+  if (was_before && (found.information.id != 0 || is_as_old)) co_return true;
   if (found.is_spelled && NameOf(other.value.path) == NameOf(found.path)) co_return true;
   co_return co_await IsListedOnce(volume, path);
 }
@@ -41,7 +42,8 @@ bool IsKnownName(KernelMount& mount, const Child& child, const NamedInformation&
   return NameOf(found.path) == child.name && !mount.nodes.HasOtherNames(child.folder, child.name);
 }
 
-Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* found) {
+Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* found, uint32_t changes,
+                        std::u16string* compared) {
   const std::u16string asked = child->name;
   std::u16string own(found->is_spelled ? NameOf(found->path) : asked);
   const std::u16string other = mount->nodes.FindInOtherCase(child->folder, own);
@@ -52,7 +54,10 @@ Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* fo
     if (co_await IsAlsoAt(child->volume, path, *found, was_before)) {
       child->volume->NoteOtherSpelling();
       own = other;
+    } else if (child->volume->ChangesAt(path) != changes) {
+      co_return 0;  // another version has come between the two answers
     }
+    *compared = other;
   }
   mount->nodes.SetSpelling(child->folder, asked, own);
   if (own == asked) co_return 0;

@@ -6,9 +6,11 @@
 
 namespace tarn::platform::driver {
 
-// What was asked for is there, mostly by the one name that it has. Else `child` gets the one by which its file is known.
+// What was asked for is there, mostly by the one name that it has. Else `child` gets the one by which its file is known, unless
+// that changes meanwhile.
 bool IsKnownName(KernelMount& mount, const Child& child, const NamedInformation& found);
-Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* found);
+Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* found, uint32_t changes,
+                        std::u16string* compared);
 
 // Asks the application once whether it tells names apart by their case: by one that is there.
 Task<int> LearnNameCase(VolumePtr volume, std::u16string path, uint32_t changes);
