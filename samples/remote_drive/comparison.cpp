@@ -256,13 +256,16 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     if (error != 0 || !is_other_kind) return error;  // the bytes will bring along what differs
   }
   std::optional<Readers::Exchange> exchange(std::in_place, readers_, path);
-  const int error = Undisturbed(path, [&](Holder holder) {
+  std::optional<DatabaseLock> lock;
+  const Holder holder = holders_.Find(path, &lock);
+  const int error = Undisturbed(path, [&] {
     struct stat now;
     const bool is_untold = there == nullptr && files_.Look(path, &now) == 0 && MayBeUntold(path, now);
     const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
     return may_be_ours && !is_untold ? EAGAIN : Settle(path, there, holder);
   });
   exchange.reset();
+  lock.reset();  // before its programs may wait for the remote
   // Whoever has it open all day would be without it when the remote goes. But one that others add to all the time, and that is only
   // read here, may be large.
   const bool is_wanted = here != nullptr && there != nullptr && S_ISREG(there->st_mode) &&
@@ -284,7 +287,7 @@ int Comparison::See(const std::string& folder) {
   for (const FolderEntry& entry : there) {
     const std::string path = folder + entry.name;
     const bool is_new = entry.status.st_mode != 0 && files_.Lacks(path);
-    const auto settle = [&](Holder holder) { return Settle(path, &entry.status, holder); };
+    const auto settle = [&] { return Settle(path, &entry.status, Holder::kNobody); };
     if (int failed = is_new ? Undisturbed(path, settle) : 0) error = failed;
   }
   if (error == 0) files_.NoteUnseen(folder, false);
@@ -292,7 +295,8 @@ int Comparison::See(const std::string& folder) {
 }
 
 int Comparison::Look(const std::string& path) {
-  return Undisturbed(path, [&](Holder holder) {
+  const Holder holder = holders_.Find(path, nullptr);
+  return Undisturbed(path, [&] {
     struct stat there;
     const int error = remote_.GetStatus(path, &there);
     if (error != 0 && error != ENOENT) return error;
@@ -335,8 +339,7 @@ void Comparison::LookBeforeOpen(const std::string& path) {
   (void)Look(path);
 }
 
-int Comparison::Undisturbed(const std::string& path, const std::function<int(Holder holder)>& settle) {
-  const Holder holder = holders_.Find(path);  // which may wait for a program that waits for the gate
+int Comparison::Undisturbed(const std::string& path, const std::function<int()>& settle) {
   // Or it couldn't be deleted while it is open.
   const NameGate::Pass writing(writing_, NameGate::kChange, {path});
   const auto run = [&](const std::function<int()>& work) {
@@ -346,11 +349,11 @@ int Comparison::Undisturbed(const std::string& path, const std::function<int(Hol
   // The last to close a file waits for what is being read, and that may wait for the gate.
   const bool is_open = files_.cache().HasFile(path) && files_.Open(path) == 0;
   const Descriptor opened = files_.names().Open(path, O_PATH);
-  int error = run([&] { return settle(holder); });
+  int error = run(settle);
   if (is_open && !exchanged_.Close(opened.Get())) files_.Close(path);
   if (error == kGoes) {
     error = run([&] { return files_.IsOpen(path) || HasChangesBelow(path) ? 0 : Tell(files_.Forget(path)); });
-    if (error == 0) error = run([&] { return settle(holder); });
+    if (error == 0) error = run(settle);
     if (error == kGoes) error = 0;  // the next time
   }
   files_.DeleteDiscarded();

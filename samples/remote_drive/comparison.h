@@ -84,7 +84,7 @@ class Comparison {
   // Each returns 0 or an errno.
   int Compare(const std::string& path, Status here, Status there);
   // Calls settle() while nobody else changes the file's name or what it holds.
-  int Undisturbed(const std::string& path, const std::function<int(Holder holder)>& settle);
+  int Undisturbed(const std::string& path, const std::function<int()>& settle);
   int Settle(const std::string& path, Status there, Holder holder);
   int SettleFolder(const std::string& path);
   int SettleFile(const std::string& path, const struct stat& here, Status there, Holder holder);

@@ -5,10 +5,10 @@
 #include "databases.h"
 #include "programs.h"
 
-Holder Holders::Find(const std::string& path) {
+Holder Holders::Find(const std::string& path, std::optional<DatabaseLock>* lock) {
   struct stat here;
   if (!files_.IsOpen(path) || files_.Look(path, &here) != 0) {
-    const std::lock_guard lock(mutex_);
+    const std::lock_guard followed(mutex_);
     followed_.erase(path);
     return Holder::kNobody;
   }
@@ -16,8 +16,13 @@ Holder Holders::Find(const std::string& path) {
   const Use use = UseOf(folder_, folder_ + path);
   Followed last{IsDatabase(start), CountChanges(start), {}};
   const bool is_lost = start.empty() && here.st_size > 0 && HasFollowed(path, &last);
-  // Its programs look at what others have changed, but not as long as they have it locked.
-  if (last.is_database) return use.is_locked ? Holder::kChanges : FollowDatabase(path, last, is_lost);
+  if (last.is_database) {
+    if (lock == nullptr || use.is_locked) return Holder::kChanges;
+    const Holder holder = FollowDatabase(path, last, is_lost);
+    // Its programs look at what others have changed when they next lock it.
+    const bool is_refused = holder == Holder::kFollows && lock->emplace(use).IsRefused();
+    return is_refused ? Holder::kChanges : holder;
+  }
   if (use.access == Use::kAdds || is_lost) return Follow(path, {});
   // What isn't here of a large one nobody has any more: then who changes it hears so.
   if (use.access == Use::kChanges) return files_.LacksSome(path) ? Holder::kGoesOn : Holder::kChanges;

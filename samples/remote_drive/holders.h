@@ -1,14 +1,17 @@
 // What programs do that have a file open when others have saved a newer version of it. That can't take its place under each of them.
 //
-//   const Holder holder = holders.Find(path);   // for who has passed no gate
+//   std::optional<DatabaseLock> lock;                  // for who has passed no gate
+//   const Holder holder = holders.Find(path, &lock);   // as long as that lives
 #pragma once
 
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 
+#include "database_lock.h"
 #include "local_files.h"
 #include "remote.h"
 
@@ -27,7 +30,8 @@ class Holders {
   Holders(std::string folder, const Remote& remote, LocalFiles& files)
       : folder_(std::move(folder)), remote_(remote), files_(files) {}
 
-  Holder Find(const std::string& path);
+  // Without `lock`, as in an event of the volume, the programs of a database go on with their own.
+  Holder Find(const std::string& path, std::optional<DatabaseLock>* lock);
 
  private:
   // What the programs of a file have last followed. Others may save again before its text has come, and then nobody has that any more.

@@ -39,7 +39,7 @@ Names NamesOf(const std::string& folder, const std::string& file) {
   return names;
 }
 
-void AddOpened(const fs::path& process, const std::string& descriptor, Use* use) {
+void AddOpened(const fs::path& process, const std::string& descriptor, const std::string& opened, Use* use) {
   std::ifstream info(process / "fdinfo" / descriptor);
   int flags = O_PATH;
   bool is_locked = false;
@@ -51,6 +51,10 @@ void AddOpened(const fs::path& process, const std::string& descriptor, Use* use)
   const bool writes = (flags & O_ACCMODE) != O_RDONLY, adds = (flags & O_APPEND) != 0;
   use->access = std::max(use->access, !writes ? Use::kReads : adds ? Use::kAdds : Use::kChanges);
   use->is_locked = use->is_locked || is_locked;
+  if (!writes) return;
+  use->process = std::stoi(process.filename());
+  use->descriptor = std::stoi(descriptor);
+  use->name = opened;
 }
 
 void AddMapped(const fs::path& process, const Names& names, Use::Access* access) {
@@ -100,8 +104,8 @@ Use UseOf(const std::string& folder, const std::string& file) {
     for (fs::directory_iterator opened(process / "fd", ended), end; !ended && opened != end;
          opened.increment(ended)) {
       std::error_code closed;
-      if (names.contains(fs::read_symlink(opened->path(), closed)))
-        AddOpened(process, opened->path().filename(), &use);
+      const std::string name = fs::read_symlink(opened->path(), closed);
+      if (names.contains(name)) AddOpened(process, opened->path().filename(), name, &use);
     }
   });
   if (use.access != Use::kChanges) use.access = std::max(use.access, MappedBy(names));

@@ -2,6 +2,8 @@
 // read and write; and what others have saved can't take the file's place under each of them.
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 
 struct Use {
@@ -13,6 +15,11 @@ struct Use {
   };
   Access access = kUnseen;  // the last one of these that is true for any
   bool is_locked = false;   // by one of them
+
+  // One of those that may change it, and how it has the file open.
+  pid_t process = 0;
+  int descriptor = -1;
+  std::string name;
 };
 
 // `file` is its whole path, below the folder in which its file system is mounted.

@@ -139,16 +139,16 @@ for save in mv cp; do
 done
 
 # Who keeps a database open sees theirs before he changes it, also when they save again before all has come: that needs no copy.
-book() { # CHANGES TEXT
-  printf "SQLite format 3\0ps\1.....\0\0\0\\$1$2" >remote/books.new
-  mv remote/books.new remote/books
+book() { # FILE CHANGES TEXT
+  printf "SQLite format 3\0ps\1.....\0\0\0\\$2$3" >remote/next
+  mv remote/next "remote/$1"
 }
-book 2 old
+book books 2 old
 await test -e mnt/books
 exec 5<>mnt/books
-book 3 newer
+book books 3 newer
 await has_size mnt/books 33
-book 4 newest
+book books 4 newest
 await grep -q newest mnt/books
 read -r -N 1 -u 5
 printf Q >&5
@@ -157,17 +157,19 @@ arrive
 if exists "remote/books (*"; then exit 1; fi
 
 # But not one that counts no more changes than he may have seen: he would take it for that.
-exec 5<>mnt/books
-book 3 other
+book stock 3 old
+await test -e mnt/stock
+exec 5<>mnt/stock
+book stock 3 other
 for round in 1 2; do
   echo $round >remote/round
   await shows mnt/round $round
 done
-grep -q newest mnt/books
+grep -q old mnt/stock
 exec 5<&-
-await grep -q other mnt/books
+await grep -q other mnt/stock
 
-# But not within a transaction: he goes on with what he has read, and theirs stays beside it.
+# Nor within a transaction: he goes on with what he has read, and theirs stays beside it.
 journal='\0\0\0\0\0\0\0\0\0\0\0\0ps\1 \0\0\0\1\0\0\2\0\0\0\20\0'
 printf 'SQLite format 3\0ps\1 old' >remote/accounts
 await test -e mnt/accounts

@@ -35,7 +35,7 @@ TEST_CASE("what others save waits for who has just opened the document, and who 
   };
 
   ExchangedFiles exchanged(files);
-  const Holders holders("", remote, files);
+  Holders holders("", remote, files);
   News news;
   NameGate gate, writing;
   Readers readers(std::chrono::hours(1));
