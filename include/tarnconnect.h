@@ -390,7 +390,8 @@ enum {
  *   FastRenameMove False, storage           a file stays open while it is renamed
  *   AllowReadOutsideEof False               reads go on behind the end that the file had when it was opened; counts from
  *                                           the next MountMedia on
- *   FireSetFileSizeOnWrite True, storage    SetFileSize comes before a write that makes the file longer
+ *   FireSetFileSizeOnWrite True, storage    SetFileSize comes before a write that makes the file longer. It would cut off what
+ *                                           you add just then: set False where files also grow behind the volume
  *   ImplicitAttributeUpdates True           SetFileAttributes comes also when no program asked for it
  *   UpdateFileMetadataOnOpen False, mount   GetFileInfo comes with each first open
  *   OmitEventFilenames False                events about open files have no name, which saves a conversion: your
