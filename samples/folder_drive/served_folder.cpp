@@ -199,7 +199,10 @@ int ServedFolder::Rename(const std::string& from, const std::string& to) {
 int ServedFolder::GetAttr(const std::string& path, Event& event) {
   const Descriptor file = files_.Open(path, O_PATH);
   struct stat status;
-  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return -errno;
+  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) {
+    const bool is_gone = errno == ENOTDIR;  // its folder's name is another file's by now
+    return is_gone ? -ENOENT : -errno;
+  }
   if (!IsShown(status)) return -ENOENT;
   shown_(&status);
   event.Int64(FUSE_GetAttr_Ino) = IdOf(file, status);

@@ -618,6 +618,19 @@ TEST_CASE(
   }
 }
 
+TEST_CASE("who has a file open goes on with it when another file takes its folder's name beside the volume") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  fs::create_directory(volume.beside / "notes");
+  std::ofstream(volume.beside / "notes" / "file") << "text";
+  const int file = volume.Open("notes/file", O_RDONLY);
+  fs::rename(volume.beside / "notes", volume.beside / "old");
+  std::ofstream(volume.beside / "notes") << "other";
+  usleep(10'000);
+  CHECK(ReadOpen(file) == "text");
+  close(file);
+}
+
 TEST_CASE("of two who delete a name, one on the volume and one beside it, one hears that he did") {
   BesideFolder volume;
   if (!volume.IsMounted()) return;
