@@ -65,15 +65,23 @@ std::string Holders::Read(const std::string& path, int64_t position, int64_t cou
   return "";
 }
 
-// Whether the remote's only has more at its end, as far as that tells.
+// Whether the remote's only has more at its end. Of a large one that would take too long to find out.
 bool Holders::IsAddedTo(const std::string& path, int64_t size) const {
-  constexpr int64_t kEnd = 4096;
-  const int64_t compared = std::min(size, kEnd);
-  const std::string end = Read(path, size - compared, compared);
-  std::string there(compared + 1, '\0');
-  int64_t read = 0;
-  Version version;
-  return std::ssize(end) == compared &&
-         remote_.Read(path, size - compared, there.data(), std::ssize(there), &read, &version) == 0 &&
-         read == std::ssize(there) && there.starts_with(end);
+  constexpr int64_t kPiece = 1 << 20, kMost = 16 * kPiece;
+  if (size > kMost) return false;
+  std::optional<Version> last;
+  for (int64_t end = size, more = 1; more > 0 || end > 0; more = 0) {  // where most others differ
+    const int64_t start = std::max<int64_t>(end - kPiece, 0);
+    const std::string here = Read(path, start, end - start);
+    std::string there(end - start + more, '\0');
+    int64_t read = 0;
+    Version version;
+    if (std::ssize(here) != end - start ||
+        remote_.Read(path, start, there.data(), std::ssize(there), &read, &version) != 0 ||
+        read != std::ssize(there) || !there.starts_with(here) || last.value_or(version) != version)
+      return false;
+    last = version;
+    end = start;
+  }
+  return true;
 }

@@ -127,14 +127,14 @@ await test ! -e mnt/tree # with all of them at once
 
 # Who reads, or runs, what they replace or overwrite goes on with his own to its end, and the next one gets theirs.
 for save in mv cp; do
-  printf 'begin\nold\n' >remote/story-$save
+  printf 'begin\nold%5000s\n' >remote/story-$save
   await test -s mnt/story-$save
   exec 5<mnt/story-$save
   read -r -u5
-  printf 'begin\nnewer\n' >remote/next
+  printf 'begin\nnew%5000s\nmore\n' >remote/next
   $save remote/next remote/story-$save
-  await grep -q newer mnt/story-$save
-  test "$(cat <&5)" = old
+  await grep -q more mnt/story-$save
+  test "$(cat <&5 | tr -d ' ')" = old
   exec 5<&-
 done
 
