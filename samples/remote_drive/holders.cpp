@@ -26,7 +26,7 @@ Holder Holders::Find(const std::string& path, std::optional<DatabaseLock>* lock)
   if (use.access == Use::kAdds || is_lost) return Follow(path, {});
   // What isn't here of a large one nobody has any more: then who changes it hears so.
   if (use.access == Use::kChanges) return files_.LacksSome(path) ? Holder::kGoesOn : Holder::kChanges;
-  return IsAddedTo(path, here.st_size) ? Follow(path, {}) : Holder::kGoesOn;
+  return IsAddedTo(path, here.st_size, use.read_to >= here.st_size) ? Follow(path, {}) : Holder::kGoesOn;
 }
 
 // Two who have each made a change count the same, and who keeps the database open would take the one for the other.
@@ -65,12 +65,14 @@ std::string Holders::Read(const std::string& path, int64_t position, int64_t cou
   return "";
 }
 
-// Whether the remote's only has more at its end. Of a large one that would take too long to find out.
-bool Holders::IsAddedTo(const std::string& path, int64_t size) const {
+// Whether the remote's only has more at its end. To compare all of a large one would take too long: where everybody has read all of it, as
+// who follows a log, the last piece is enough.
+bool Holders::IsAddedTo(const std::string& path, int64_t size, bool is_read) const {
   constexpr int64_t kPiece = 1 << 20, kMost = 16 * kPiece;
-  if (size > kMost) return false;
+  if (size > kMost && !is_read) return false;
+  const int64_t compared_from = size > kMost ? size - kPiece : 0;
   std::optional<Version> last;
-  for (int64_t end = size, more = 1; more > 0 || end > 0; more = 0) {  // where most others differ
+  for (int64_t end = size, more = 1; more > 0 || end > compared_from; more = 0) {  // where most others differ
     const int64_t start = std::max<int64_t>(end - kPiece, 0);
     const std::string here = Read(path, start, end - start);
     std::string there(end - start + more, '\0');

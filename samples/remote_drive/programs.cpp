@@ -43,7 +43,9 @@ void AddOpened(const fs::path& process, const std::string& descriptor, const std
   std::ifstream info(process / "fdinfo" / descriptor);
   int flags = O_PATH;
   bool is_locked = false;
+  int64_t position = 0;
   for (std::string name; info >> name; std::getline(info, name)) {
+    if (name == "pos:") info >> position;
     if (name == "flags:") info >> std::oct >> flags;
     is_locked = is_locked || name == "lock:";
   }
@@ -51,6 +53,7 @@ void AddOpened(const fs::path& process, const std::string& descriptor, const std
   const bool writes = (flags & O_ACCMODE) != O_RDONLY, adds = (flags & O_APPEND) != 0;
   use->access = std::max(use->access, !writes ? Use::kReads : adds ? Use::kAdds : Use::kChanges);
   use->is_locked = use->is_locked || is_locked;
+  use->read_to = std::min(use->read_to, position);
   if (!writes) return;
   use->process = std::stoi(process.filename());
   use->descriptor = std::stoi(descriptor);
@@ -108,6 +111,9 @@ Use UseOf(const std::string& folder, const std::string& file) {
       if (names.contains(name)) AddOpened(process, opened->path().filename(), name, &use);
     }
   });
-  if (use.access != Use::kChanges) use.access = std::max(use.access, MappedBy(names));
+  if (use.access == Use::kChanges) return use;
+  const Use::Access mapped = MappedBy(names);
+  if (mapped != Use::kUnseen) use.read_to = 0;
+  use.access = std::max(use.access, mapped);
   return use;
 }

@@ -4,6 +4,7 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <string>
 
 struct Use {
@@ -13,8 +14,9 @@ struct Use {
     kAdds,  // to its end, as to a log
     kChanges,
   };
-  Access access = kUnseen;  // the last one of these that is true for any
-  bool is_locked = false;   // by one of them
+  Access access = kUnseen;      // the last one of these that is true for any
+  bool is_locked = false;       // by one of them
+  int64_t read_to = INT64_MAX;  // by the one that has come least far, as far as that can be seen
 
   // One of those that may change it, and how it has the file open.
   pid_t process = 0;
