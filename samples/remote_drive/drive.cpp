@@ -578,14 +578,15 @@ void RemoteDrive::ShowUntilReplaced(const std::string& hidden, const std::string
   for (const std::string& name : {hidden, path}) files_.NoteChangeTime(name, 0);
 }
 
-// What others have saved isn't deleted along with what is known here. But it goes along when that is only renamed.
+// What others have saved isn't deleted along with what is known here. But it goes along when that is only renamed, unless they have put a
+// folder in a file's place, or the other way round.
 int RemoteDrive::MayGo(const std::string& from, const std::string& to, const KnownVersions& known,
                        const struct stat& there) {
   struct stat here;
   const bool is_folder = S_ISDIR(there.st_mode), is_noted = !files_.TakenAlong(from).empty();
   const bool is_same_kind = files_.Look(from, &here) == 0 && S_ISDIR(here.st_mode) == is_folder;
   const bool is_known = is_folder || is_noted || remote_.IsKnown(there, known);
-  if (IsHidden(to) && (!is_same_kind || !is_known)) return ENOENT;
+  if (!is_same_kind || (IsHidden(to) && !is_known)) return ENOENT;
   const bool is_newer = is_folder ? IsHidden(to) : !is_noted && !known.Has(VersionOf(there));
   if (is_newer && !IsHidden(from)) files_.NoteTakenAlong(from, NameOf(from));
   return 0;
