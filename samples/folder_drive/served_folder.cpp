@@ -152,13 +152,13 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
 }
 
 int ServedFolder::Open(const std::string& path, int flags, mode_t mode, int64_t* handle) {
-  // What was a file a moment ago may be a pipe by now, for which one would wait.
+  // What was a file a moment ago may be a folder by now, or a pipe, for which one would wait.
   Descriptor file = files_.Open(path, flags | O_NONBLOCK, mode);
   // Its owner may delete a file and change its permissions without being allowed to read it.
   if (!file.IsOpen() && errno == EACCES && flags == O_RDONLY) file = files_.Open(path, O_PATH);
   struct stat status;
   if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return -errno;
-  if (!IsShown(status)) return -ENOENT;
+  if (!S_ISREG(status.st_mode)) return -ENOENT;
   *handle = HandleOf(file.Release());
   return 0;
 }
