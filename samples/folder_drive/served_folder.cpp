@@ -103,8 +103,7 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
                         static_cast<gid_t>(event.Int(FUSE_Chown_Gid)), AT_SYMLINK_NOFOLLOW);
       });
     case FUSE_Event_Create:
-      return Open(path, O_RDWR | O_CREAT | O_EXCL, PermissionsOf(event.Int(FUSE_Create_Mode)),
-                  &event.Int64(FUSE_Create_FileHandle));
+      return Create(path, PermissionsOf(event.Int(FUSE_Create_Mode)), &event.Int64(FUSE_Create_FileHandle));
     case FUSE_Event_FAllocate:
       return Allocate(event.Int64(FUSE_FAllocate_FileHandle), event.Int(FUSE_FAllocate_Mode),
                       event.Int64(FUSE_FAllocate_Offset), event.Int64(FUSE_FAllocate_Length));
@@ -127,7 +126,7 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_ReadDir:
       return ReadDir(path, event.Int64(FUSE_ReadDir_FillerInfo));
     case FUSE_Event_Release:
-      return Result(close(DescriptorOf(event.Int64(FUSE_Release_FileHandle))));
+      return Close(event.Int64(FUSE_Release_FileHandle));
     case FUSE_Event_Rename:
       return Rename(path, event.Text(1));
     case FUSE_Event_RmDir:
@@ -161,6 +160,27 @@ int ServedFolder::Open(const std::string& path, int flags, mode_t mode, int64_t*
   if (!S_ISREG(status.st_mode)) return -ENOENT;
   *handle = HandleOf(file.Release());
   return 0;
+}
+
+int ServedFolder::Create(const std::string& path, mode_t mode, int64_t* handle) {
+  const int error = Open(path, O_RDWR | O_CREAT | O_EXCL, mode, handle);
+  const std::lock_guard lock(mutex_);
+  if (error == 0) made_[path] = DescriptorOf(*handle);
+  return error;
+}
+
+int ServedFolder::Close(int64_t handle) {
+  {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(made_, [&](const auto& made) { return made.second == DescriptorOf(handle); });
+  }
+  return Result(close(DescriptorOf(handle)));
+}
+
+Descriptor ServedFolder::TakeMade(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  const auto made = made_.extract(path);
+  return Descriptor(made.empty() ? -1 : fcntl(made.mapped(), F_DUPFD_CLOEXEC, 0));
 }
 
 // What is written is on the disk afterwards. A folder has no handle.
@@ -197,7 +217,8 @@ int ServedFolder::Rename(const std::string& from, const std::string& to) {
 }
 
 int ServedFolder::GetAttr(const std::string& path, Event& event) {
-  const Descriptor file = files_.Open(path, O_PATH);
+  Descriptor file = TakeMade(path);
+  if (!file.IsOpen()) file = files_.Open(path, O_PATH);
   struct stat status;
   if (!file.IsOpen() || fstat(file.Get(), &status) != 0) {
     const bool is_gone = errno == ENOTDIR;  // its folder's name is another file's by now

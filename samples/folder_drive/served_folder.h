@@ -6,6 +6,8 @@
 #include <tarnconnect.h>
 
 #include <functional>
+#include <map>
+#include <mutex>
 #include <string>
 #include <utility>
 
@@ -31,11 +33,14 @@ class ServedFolder {
   void Handle(int32_t event_id, Event event);
   int Root() const { return files_.Root(); }  // the folder's descriptor
   static int DescriptorOf(int64_t handle);    // of a file that was opened here
+  int Close(int64_t handle);                  // as the event does that ends it
 
  private:
   // Each returns 0 or a negative errno, Read and Write also the number of bytes.
   int Answer(int32_t event_id, Event& event);
   int Open(const std::string& path, int flags, mode_t mode, int64_t* handle);
+  int Create(const std::string& path, mode_t mode, int64_t* handle);
+  Descriptor TakeMade(const std::string& path);
   int Sync(const std::string& path, int64_t handle);
   int Unlink(const std::string& path);
   int Rename(const std::string& from, const std::string& to);
@@ -50,4 +55,8 @@ class ServedFolder {
   const bool is_for_everybody_;
   void* volume_ = nullptr;
   std::function<void(struct stat*)> shown_ = [](struct stat*) {};
+
+  std::mutex mutex_;  // guards the next one
+  // Descriptors of files that the library has yet to ask about. It does that by their names, which may be others' by then.
+  std::map<std::string, int> made_;
 };

@@ -448,8 +448,9 @@ int Comparison::Follow(const std::string& path, const struct stat& there, Holder
   const bool is_newer = files_.Known(path).sent != VersionOf(there);
   if (files_.IsOpen(path)) files_.versions().Replace(path, there.st_ino, here.st_ino);
   const auto tell = [&] { changed_(is_newer ? path : "", there.st_ino); };
-  return holder == Holder::kGoesOn && is_newer ? exchanged_.Exchange(path, there, tell)
-                                               : files_.Follow(path, there, tell);
+  // What isn't here of a large one comes from there also if that is the same.
+  const bool is_exchanged = holder == Holder::kGoesOn && (is_newer || !files_.LacksSome(path));
+  return is_exchanged ? exchanged_.Exchange(path, there, tell) : files_.Follow(path, there, tell);
 }
 
 int Comparison::Tell(int error) const {

@@ -215,7 +215,7 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
     changing_.erase(path);
     return 0;
   }
-  close(descriptor);
+  names_.Close(handle);
   if (is_new) (void)UnlinkHere(path);
   return -error;
 }

@@ -631,6 +631,23 @@ TEST_CASE("who has a file open goes on with it when another file takes its folde
   close(file);
 }
 
+TEST_CASE("who makes a file just when another one takes its name beside the volume is alone with his own") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  bool is_made = false;
+  volume.SetOthers([&](int32_t event_id, ::Event&) {
+    if (event_id == FUSE_Event_GetAttr && std::exchange(is_made, false)) volume.Put("file", "theirs", 0666);
+    is_made = is_made || event_id == FUSE_Event_Create;
+  });
+  const int own = volume.Open("file", O_RDWR | O_CREAT);
+  volume.SetOthers(nullptr);
+  usleep(10'000);
+  const int other = volume.Open("file", O_RDWR);
+  CHECK(write(own, "mine", 4) == 4);
+  CHECK(ReadOpen(other) == "theirs");
+  for (const int opened : {own, other}) close(opened);
+}
+
 TEST_CASE("of two who delete a name, one on the volume and one beside it, one hears that he did") {
   BesideFolder volume;
   if (!volume.IsMounted()) return;
