@@ -300,6 +300,29 @@ TEST_CASE("an application can look at a file while it writes that") {
   page.on_event = nullptr;
 }
 
+TEST_CASE("what is written to a file that has been replaced stays in its mappings") {
+  PageWithNewTime page;
+  if (!page.Make()) return;
+  const std::string next = page / "next";
+  std::ofstream(next) << "next";
+  REQUIRE(rename(next.c_str(), (page / "file").c_str()) == 0);
+  struct stat unused;
+  REQUIRE(fstat(page.file, &unused) == 0);  // with its new time
+  REQUIRE(page.Write('b'));
+  page.on_event = [&](int32_t event_id, Event&) {
+    if (event_id == TARN_Event_WriteFile) CHECK(page.Read() == 'b');  // the kernel keeps that
+    return false;
+  };
+  CHECK(page.Write('c'));
+  page.on_event = nullptr;
+  void* const bytes = mmap(nullptr, page.kSize, PROT_READ, MAP_SHARED, page.file, 0);
+  REQUIRE(bytes != MAP_FAILED);
+  const auto* const byte = static_cast<const volatile char*>(bytes);
+  for (int i = 0; i < 1000 && *byte != 'c'; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  CHECK(*byte == 'c');
+  munmap(bytes, page.kSize);
+}
+
 TEST_CASE(
     "a file that is changed with write() and through a mapping stays in memory while others look at it") {
   PageWithNewTime page;

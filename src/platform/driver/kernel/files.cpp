@@ -302,15 +302,13 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
     if (written.value == 0) co_return SystemError::kIoDevice;
     position += written.value;
   }
-  OpenFiles& files = handle->volume->files;
   if (handle->volume->is_shared) call->Tell(ChangeAction::kWritten, *handle);
   const bool is_overtaken = !is_page && writing.IsOvertaken();
   // Where the kernel keeps nothing it asks anyway, and would miss the answer beside such a notice.
   const bool is_elsewhere =
       appends && IsKept(*handle) && !handle->volume->ChangesUntold() && handle->file->size != expected_end;
-  if (is_overtaken || is_elsewhere)
-    call->mount->Forget({ChangeAction::kWritten, files.PathOf(*handle->file), {}});
-  if (is_overtaken && call->mount->HasForgotten()) writing.EndReads();
+  if (is_overtaken || is_elsewhere) call->mount->ForgetData(node, is_overtaken);
+  if (is_overtaken) writing.EndReads();
   // The kernel itself asks for that only where it keeps something; with O_DIRECT it does for write(), but not for asynchronous ones.
   const bool is_direct = handle->is_direct || (flags & O_DIRECT);
   if (is_direct && (flags & O_DSYNC))

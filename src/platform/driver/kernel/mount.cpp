@@ -102,6 +102,11 @@ void KernelMount::Forget(const Change& change) {
   notices_->Add(change);
 }
 
+void KernelMount::ForgetData(uint64_t node, bool waits) {
+  const uint64_t notice = notices_->AddData(node);
+  if (waits) notices_->AwaitData(notice);
+}
+
 void KernelMount::ForgetAll() {
   {
     std::lock_guard lock(names_mutex_);

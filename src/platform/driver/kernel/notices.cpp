@@ -15,6 +15,7 @@ namespace {
 
 constexpr size_t kMostThreads = 32;
 constexpr std::chrono::milliseconds kLongest(20);  // what is on its way for longer is held up
+constexpr std::chrono::microseconds kStep(500);    // who waits looks each time whether it is
 
 }  // namespace
 
@@ -56,16 +57,21 @@ void KernelNotices::AddAll() {
   Widen(Scope::kAll);
 }
 
-void KernelNotices::Push(std::u16string_view path, Stale stale) {
+uint64_t KernelNotices::AddData(uint64_t node) {
+  return Push({}, Stale::kData, node);
+}
+
+uint64_t KernelNotices::Push(std::u16string_view path, Stale stale, uint64_t node) {
   try {
-    Notice notice = {std::u16string(path), stale};
+    Notice notice = {std::u16string(path), stale, node};
     std::lock_guard lock(mutex_);
-    if (!notices_.empty() && notices_.back() == notice) return;
+    if (!notices_.empty() && notices_.back() == notice) return added_count_;
     notices_.push_back(std::move(notice));
-    ++added_count_;
     changed_.notify_one();
+    return ++added_count_;
   } catch (const std::bad_alloc&) {
     AddAll();
+    return 0;
   }
 }
 
@@ -80,16 +86,23 @@ void KernelNotices::Widen(Scope scope) {
 bool KernelNotices::AwaitSent() {
   constexpr std::chrono::milliseconds kPrice(200), kCredit(2000);
   std::unique_lock lock(mutex_);
-  for (const uint64_t last = added_count_; !is_over_ && SentCount() < last;) {
-    const uint64_t sent = SentCount();
-    if (sent == held_up_after_ || std::chrono::steady_clock::now() + kCredit < paid_at_) return false;
-    if (sent_.wait_for(lock, kLongest, [&] { return is_over_ || SentCount() > sent; })) continue;
+  for (const uint64_t last = added_count_; !is_over_ && SentCount() < last; sent_.wait_for(lock, kStep)) {
+    const uint64_t next = SentCount() + 1;
+    if (Clock::now() + kCredit < paid_at_) return false;
+    if (!IsHeldUp(next, kLongest)) continue;
     // Several may have waited for the same one.
-    const bool is_first = std::exchange(held_up_after_, sent) != sent;
-    if (is_first) paid_at_ = std::max(paid_at_, std::chrono::steady_clock::now()) + kPrice;
+    if (std::exchange(held_up_, next) != next) paid_at_ = std::max(paid_at_, Clock::now()) + kPrice;
     return false;
   }
   return true;
+}
+
+// The kernel may have locked a page until the write is answered. Nobody reads that meanwhile, so the notice, which waits for it, may
+// come later.
+void KernelNotices::AwaitData(uint64_t number) {
+  constexpr std::chrono::milliseconds kMoment(1);
+  std::unique_lock lock(mutex_);
+  while (!is_over_ && !IsSent(number) && !IsHeldUp(number, kMoment)) sent_.wait_for(lock, kStep);
 }
 
 void KernelNotices::Cancel() {
@@ -109,8 +122,19 @@ void KernelNotices::Stop() {
 }
 
 uint64_t KernelNotices::SentCount() const {
-  const auto first = std::ranges::min_element(on_their_way_);
-  return first != on_their_way_.end() ? *first - 1 : added_count_ - notices_.size();
+  const auto first = std::ranges::min_element(on_their_way_, {}, &OnItsWay::number);
+  return first != on_their_way_.end() ? first->number - 1 : added_count_ - notices_.size();
+}
+
+bool KernelNotices::IsSent(uint64_t number) const {
+  return number <= added_count_ - notices_.size() &&
+         std::ranges::find(on_their_way_, number, &OnItsWay::number) == on_their_way_.end();
+}
+
+bool KernelNotices::IsHeldUp(uint64_t number, Clock::duration longest) const {
+  const auto found = std::ranges::find(on_their_way_, number, &OnItsWay::number);
+  if (found != on_their_way_.end()) return Clock::now() - found->begun >= longest;
+  return sending_ == threads_.size();  // nobody is left to send it
 }
 
 // One thread sends, as that is quick. Another one waits in case it is held up, and then takes its place.
@@ -142,7 +166,7 @@ void KernelNotices::SendNext(std::unique_lock<std::mutex>& lock) {
   if (scope == Scope::kNone) {
     notice = std::move(notices_.front());
     notices_.pop_front();
-    on_their_way_.push_back(number);
+    on_their_way_.push_back({number, Clock::now()});
   }
   lock.unlock();
   std::call_once(is_folder_known_, [this] {
@@ -157,14 +181,14 @@ void KernelNotices::SendNext(std::unique_lock<std::mutex>& lock) {
   }
   lock.lock();
   if (scope != Scope::kNone) return;
-  std::erase(on_their_way_, number);
+  std::erase_if(on_their_way_, [&](const OnItsWay& sent) { return sent.number == number; });
   sent_.notify_all();
 }
 
 // What the kernel doesn't know needs no notice; but it may keep that a name is missing.
 void KernelNotices::Send(const Notice& notice) {
   const std::u16string& path = notice.path;
-  const uint64_t node = nodes_.FindNode(path);
+  const uint64_t node = notice.node != 0 ? notice.node : nodes_.FindNode(path);
   if (notice.stale != Stale::kData) nodes_.SetOwner(node, {});
   if (node != 0) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
   if (notice.stale < Stale::kName) return;

@@ -27,13 +27,15 @@ class KernelNotices {
       : session_(session), nodes_(nodes), folder_(std::move(folder)), separators_(separators) {}
   ~KernelNotices() { Stop(); }
 
-  [[nodiscard]] int Start();       // an error number when the machine has no thread left
-  void Add(const Change& change);  // for everything, when there is no memory for one more
-  void AddMissing();               // names that the kernel takes for missing
-  void AddAll();                   // … and status and data of all files that it knows
-  bool AwaitSent();                // all until now; false when the kernel holds them up
-  void Cancel();                   // all that aren't sent yet
-  void Stop();                     // ends only once the kernel answers, or its device is closed
+  [[nodiscard]] int Start();        // an error number when the machine has no thread left
+  void Add(const Change& change);   // for everything, when there is no memory for one more
+  uint64_t AddData(uint64_t node);  // … of a file; the result is for AwaitData()
+  void AddMissing();                // names that the kernel takes for missing
+  void AddAll();                    // … and status and data of all files that it knows
+  bool AwaitSent();                 // all until now; false when the kernel holds them up
+  void AwaitData(uint64_t number);  // for who has still to answer a write to the file
+  void Cancel();                    // all that aren't sent yet
+  void Stop();                      // ends only once the kernel answers, or its device is closed
   bool HasStopped() const { return running_ == 0; }
 
  private:
@@ -42,12 +44,21 @@ class KernelNotices {
   struct Notice {
     std::u16string path;
     Stale stale = Stale::kName;
+    uint64_t node = 0;  // in place of a path
     bool operator==(const Notice&) const = default;
   };
+  using Clock = std::chrono::steady_clock;
+  struct OnItsWay {
+    uint64_t number;  // by which it was added
+    Clock::time_point begun;
+  };
 
-  void Push(std::u16string_view path, Stale stale);
+  uint64_t Push(std::u16string_view path, Stale stale, uint64_t node = 0);
   void Widen(Scope scope);
   uint64_t SentCount() const;  // how many were sent, with all before them
+  bool IsSent(uint64_t number) const;
+  // A busy machine may take long to begin with it: that doesn't count.
+  bool IsHeldUp(uint64_t number, Clock::duration longest) const;
   int StartThread();
   void Run();
   void SendNext(std::unique_lock<std::mutex>& lock);
@@ -63,11 +74,11 @@ class KernelNotices {
   std::condition_variable changed_, sent_;
   std::deque<Notice> notices_;
   uint64_t added_count_ = 0;
-  std::vector<uint64_t> on_their_way_;             // the numbers by which they were added
-  uint64_t begun_count_ = 0, turn_ = 0;            // `turn_` is of who sends now, and 0 when he's held up
-  uint64_t held_up_after_ = UINT64_MAX;            // the SentCount at which somebody last waited in vain
-  std::chrono::steady_clock::time_point paid_at_;  // for waits in vain: see AwaitSent()
-  Scope scope_ = Scope::kNone;                     // of what is to be forgotten without being named here
+  std::vector<OnItsWay> on_their_way_;
+  uint64_t begun_count_ = 0, turn_ = 0;  // `turn_` is of who sends now, and 0 when he's held up
+  uint64_t held_up_ = 0;                 // for which somebody last waited in vain
+  Clock::time_point paid_at_;            // for waits in vain: see AwaitSent()
+  Scope scope_ = Scope::kNone;           // of what is to be forgotten without being named here
   bool is_over_ = false;
   std::vector<std::unique_ptr<Thread>> threads_;
   size_t sending_ = 0;  // threads that do, or are held up

@@ -27,19 +27,21 @@ PageOrder::Call::~Call() {
   *place = next_;
 }
 
+bool PageOrder::Call::TouchesWrite(const Call* call) const {
+  for (; call != nullptr; call = call->next_)
+    if (call->kind_ == Kind::kWrite && !call->is_over_ && range_.Touches(call->range_)) return true;
+  return false;
+}
+
 bool PageOrder::Call::IsBehindWrite() {
   std::lock_guard lock(order_.mutex_);
-  for (const Call* call = next_; call != nullptr; call = call->next_)
-    if (call->kind_ == Kind::kWrite && range_.Touches(call->range_)) return true;
-  return false;
+  return TouchesWrite(next_);
 }
 
 bool PageOrder::Call::MayBegin() {
   std::lock_guard lock(order_.mutex_);
   is_overtaken_ = false;
-  for (const Call* call = order_.first_; call != nullptr; call = call->next_)
-    if (call->kind_ == Kind::kWrite && range_.Touches(call->range_)) return false;
-  return true;
+  return !TouchesWrite(order_.first_);
 }
 
 void PageOrder::Call::BeginAnyway() {
@@ -56,8 +58,9 @@ void PageOrder::Call::Overtake(Kind kind) {
 bool PageOrder::Call::IsOvertaken() {
   std::lock_guard lock(order_.mutex_);
   if (kind_ == Kind::kWrite) Overtake(Kind::kRead);  // that didn't wait for it
-  const bool is_over = kind_ == Kind::kRead && !is_overtaken_;
-  if (is_over) order_.last_reads_[order_.read_count_++ % order_.last_reads_.size()] = range_;
+  is_over_ = kind_ == Kind::kWrite || !is_overtaken_;
+  if (kind_ == Kind::kRead && is_over_)
+    order_.last_reads_[order_.read_count_++ % order_.last_reads_.size()] = range_;
   reads_until_then_ = order_.read_count_;
   return is_overtaken_;
 }

@@ -45,17 +45,20 @@ class PageOrder {
     bool IsBehindWrite();  // an earlier one of some of these bytes isn't over: its program may have given up
     bool MayBegin();       // false while some of it is being written
     void BeginAnyway();    // and that write counts as overtaken
-    bool IsOvertaken();    // a read that isn't is over: later writes see to what it has read
-    // The kernel has forgotten all that it had read of the file when IsOvertaken() was asked: later writes need not see to that.
+    // To be asked once the application has answered. A write is over then: reads need not wait until the kernel has the answer, as
+    // that may wait for them. So is a read that isn't overtaken: later writes see to what it has read.
+    bool IsOvertaken();
+    // The kernel was told to forget all that it had read of the file when IsOvertaken() was asked: later writes need not see to that.
     void EndReads();
 
    private:
     void Overtake(Kind kind);
+    bool TouchesWrite(const Call* call) const;  // that one or an earlier one
 
     PageOrder& order_;
     const Kind kind_;
     const Range range_;
-    bool is_overtaken_ = false;
+    bool is_overtaken_ = false, is_over_ = false;
     size_t reads_until_then_ = 0;
     Call* next_;
   };

@@ -17,11 +17,11 @@ TEST_CASE("reads wait for writes of the same bytes, and a write knows of others'
     CHECK(reading.MayBegin());
     {
       Call writing(order, Kind::kWrite, {kNode, 50, 60, kWriter});
-      CHECK_FALSE(writing.IsOvertaken());
       CHECK(reading.IsOvertaken());
       CHECK_FALSE(reading.MayBegin());
+      CHECK_FALSE(writing.IsOvertaken());
+      CHECK(reading.MayBegin());  // the write's answer may have to wait for it
     }
-    CHECK(reading.MayBegin());
     CHECK_FALSE(reading.IsOvertaken());
     Call later(order, Kind::kWrite, {kNode, 99, 100, kWriter});
     CHECK(later.IsOvertaken());  // the kernel may not have the answer yet
