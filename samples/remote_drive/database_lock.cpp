@@ -41,7 +41,7 @@ bool Lock(const Descriptor& file, const Place& place) {
 DatabaseLock::DatabaseLock(const Use& use) : file_(Borrow(use)) {
   std::error_code ended;
   const std::string link = "/proc/self/fd/" + std::to_string(file_.Get());
-  if (!file_.IsOpen() || std::filesystem::read_symlink(link, ended) != use.name) return;
+  if (!file_.IsOpen() || WithoutMark(std::filesystem::read_symlink(link, ended)) != use.name) return;
   is_refused_ = !Lock(file_, kPending) || !Lock(file_, kShared);
 }
 

@@ -23,19 +23,16 @@ namespace {
 
 using Names = std::set<std::string>;
 
-// Its folder, or one below that, may be mounted elsewhere, too. And a name that the system had to ask for once more counts as deleted for
-// who has the file open.
+// Its folder, or one below that, may be mounted elsewhere, too.
 Names NamesOf(const std::string& folder, const std::string& file) {
-  Names names;
-  const auto add = [&](const std::string& name) { names.insert({name, name + " (deleted)"}); };
-  add(file);
+  Names names = {file};
   const std::vector<Mount> mounts = ReadMounts();
   const auto own = std::ranges::find(mounts.rbegin(), mounts.rend(), folder + "/", &Mount::point);
   if (own == mounts.rend()) return names;
   const std::string path = own->tree.path + file.substr(folder.size() + 1);
   for (const Mount& mount : mounts)
     if (mount.tree.device == own->tree.device && path.starts_with(mount.tree.path))
-      add(mount.point + path.substr(mount.tree.path.size()));
+      names.insert(mount.point + path.substr(mount.tree.path.size()));
   return names;
 }
 
@@ -65,7 +62,7 @@ void AddMapped(const fs::path& process, const Names& names, Use::Access* access)
   std::string addresses, allowed, offset, device, number, name;
   while (maps >> addresses >> allowed >> offset >> device >> number && std::getline(maps, name)) {
     name.erase(0, name.find_first_not_of(' '));
-    if (names.contains(name))
+    if (names.contains(WithoutMark(name)))
       *access = std::max(*access, allowed.starts_with("rw-s") ? Use::kChanges : Use::kReads);
   }
 }
@@ -99,6 +96,12 @@ Use::Access MappedBy(const Names& names) {
 
 }  // namespace
 
+std::string WithoutMark(std::string name) {
+  constexpr std::string_view kMark = " (deleted)";
+  if (name.ends_with(kMark)) name.resize(name.size() - kMark.size());
+  return name;
+}
+
 Use UseOf(const std::string& folder, const std::string& file) {
   Use use;
   const Names names = NamesOf(folder, file);
@@ -107,7 +110,7 @@ Use UseOf(const std::string& folder, const std::string& file) {
     for (fs::directory_iterator opened(process / "fd", ended), end; !ended && opened != end;
          opened.increment(ended)) {
       std::error_code closed;
-      const std::string name = fs::read_symlink(opened->path(), closed);
+      const std::string name = WithoutMark(fs::read_symlink(opened->path(), closed));
       if (names.contains(name)) AddOpened(process, opened->path().filename(), name, &use);
     }
   });

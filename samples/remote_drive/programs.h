@@ -26,3 +26,6 @@ struct Use {
 
 // `file` is its whole path, below the folder in which its file system is mounted.
 Use UseOf(const std::string& folder, const std::string& file);
+
+// Of what a process has open: a name that the system had to ask for once more counts as deleted there.
+std::string WithoutMark(std::string name);
