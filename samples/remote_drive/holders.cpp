@@ -15,12 +15,15 @@ Holder Holders::Find(const std::string& path, std::optional<DatabaseLock>* lock)
   const std::string start = Read(path, 0, std::min<int64_t>(here.st_size, kStartOfDatabase));
   const Use use = UseOf(folder_, folder_ + path);
   Followed last{IsDatabase(start), CountChanges(start), {}};
-  const bool is_lost = start.empty() && here.st_size > 0 && HasFollowed(path, &last);
+  // Who has opened what nobody has any more has read nothing of it.
+  const bool is_lost =
+      start.empty() && here.st_size > 0 && (HasFollowed(path, &last) || here.st_size <= LocalFiles::kSmall);
   if (last.is_database) {
-    if (lock == nullptr || use.is_locked) return Holder::kChanges;
+    if (!is_lost && (lock == nullptr || use.is_locked)) return Holder::kChanges;
     const Holder holder = FollowDatabase(path, last, is_lost);
     // Its programs look at what others have changed when they next lock it.
-    const bool is_refused = holder == Holder::kFollows && lock->emplace(use).IsRefused();
+    const bool is_refused =
+        holder == Holder::kFollows && lock != nullptr && lock->emplace(use).IsRefused() && !is_lost;
     return is_refused ? Holder::kChanges : holder;
   }
   if (use.access == Use::kAdds || is_lost) return Follow(path, {});
@@ -70,8 +73,7 @@ std::string Holders::Read(const std::string& path, int64_t position, int64_t cou
 bool Holders::IsAddedTo(const std::string& path, int64_t size, bool is_read) const {
   constexpr int64_t kPiece = 1 << 20, kMost = 16 * kPiece;
   if (size > kMost && !is_read) return false;
-  const int64_t compared_from = size > kMost ? size - kPiece : 0;
-  std::optional<Version> last;
+  const int64_t compared_from = is_read ? std::max<int64_t>(size - kPiece, 0) : 0;
   for (int64_t end = size, more = 1; more > 0 || end > compared_from; more = 0) {  // where most others differ
     const int64_t start = std::max<int64_t>(end - kPiece, 0);
     const std::string here = Read(path, start, end - start);
@@ -80,9 +82,8 @@ bool Holders::IsAddedTo(const std::string& path, int64_t size, bool is_read) con
     Version version;
     if (std::ssize(here) != end - start ||
         remote_.Read(path, start, there.data(), std::ssize(there), &read, &version) != 0 ||
-        read != std::ssize(there) || !there.starts_with(here) || last.value_or(version) != version)
+        read != std::ssize(there) || !there.starts_with(here))
       return false;
-    last = version;
     end = start;
   }
   return true;
