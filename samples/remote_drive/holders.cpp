@@ -19,7 +19,8 @@ Holder Holders::Find(const std::string& path, std::optional<DatabaseLock>* lock)
   const bool is_lost =
       start.empty() && here.st_size > 0 && (HasFollowed(path, &last) || here.st_size <= LocalFiles::kSmall);
   if (last.is_database) {
-    if (!is_lost && (lock == nullptr || use.is_locked)) return Holder::kChanges;
+    const bool is_used = use.access != Use::kUnseen;  // not by who is just opening it
+    if (!is_lost && is_used && (lock == nullptr || use.is_locked)) return Holder::kChanges;
     const Holder holder = FollowDatabase(path, last, is_lost);
     // Its programs look at what others have changed when they next lock it.
     const bool is_refused =
