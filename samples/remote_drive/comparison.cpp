@@ -262,7 +262,11 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     struct stat now;
     const bool is_untold = there == nullptr && files_.Look(path, &now) == 0 && MayBeUntold(path, now);
     const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
-    return may_be_ours && !is_untold ? EAGAIN : Settle(path, there, holder);
+    if (may_be_ours && !is_untold) return EAGAIN;
+    if (there == nullptr || holder != Holder::kFollows) return Settle(path, there, holder);
+    struct stat
+        newest;  // others may have saved again since the folder was listed, and nobody has that version any more
+    return remote_.GetStatus(path, &newest) == 0 ? Settle(path, &newest, holder) : EAGAIN;
   });
   exchange.reset();
   lock.reset();  // before its programs may wait for the remote

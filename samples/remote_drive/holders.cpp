@@ -18,19 +18,22 @@ Holder Holders::Find(const std::string& path, std::optional<DatabaseLock>* lock)
   // Who has opened what nobody has any more has read nothing of it.
   const bool is_lost =
       start.empty() && here.st_size > 0 && (HasFollowed(path, &last) || here.st_size <= LocalFiles::kSmall);
-  if (last.is_database) {
-    const bool is_used = use.access != Use::kUnseen;  // not by who is just opening it
-    if (!is_lost && is_used && (lock == nullptr || use.is_locked)) return Holder::kChanges;
-    const Holder holder = FollowDatabase(path, last, is_lost);
-    // Its programs look at what others have changed when they next lock it.
-    const bool is_refused =
-        holder == Holder::kFollows && lock != nullptr && lock->emplace(use).IsRefused() && !is_lost;
-    return is_refused ? Holder::kChanges : holder;
-  }
+  if (last.is_database) return FindForDatabase(path, last, is_lost, use, lock);
   if (use.access == Use::kAdds || is_lost) return Follow(path, {});
   // What isn't here of a large one nobody has any more: then who changes it hears so.
   if (use.access == Use::kChanges) return files_.LacksSome(path) ? Holder::kGoesOn : Holder::kChanges;
   return IsAddedTo(path, here.st_size, use.read_to >= here.st_size) ? Follow(path, {}) : Holder::kGoesOn;
+}
+
+// Its programs look at what others have changed when they next lock it.
+Holder Holders::FindForDatabase(const std::string& path, const Followed& last, bool is_lost, const Use& use,
+                                std::optional<DatabaseLock>* lock) {
+  const bool is_used = use.access != Use::kUnseen;  // not by who is just opening it
+  if (!is_lost && is_used && (lock == nullptr || use.is_locked)) return Holder::kChanges;
+  const Holder holder = FollowDatabase(path, last, is_lost);
+  if (holder != Holder::kFollows || lock == nullptr) return holder;
+  const bool is_refused = lock->emplace(use).IsRefused();
+  return is_refused && !is_lost ? Holder::kChanges : holder;
 }
 
 // Two who have each made a change count the same, and who keeps the database open would take the one for the other.

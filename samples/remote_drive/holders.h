@@ -40,6 +40,8 @@ class Holders {
     uint32_t changes = 0;  // of a database
     Version version;       // the same
   };
+  Holder FindForDatabase(const std::string& path, const Followed& last, bool is_lost, const Use& use,
+                         std::optional<DatabaseLock>* lock);
   Holder FollowDatabase(const std::string& path, const Followed& last, bool is_lost);
   Holder Follow(const std::string& path, const Followed& there);
   bool HasFollowed(const std::string& path, Followed* last);

@@ -220,13 +220,13 @@ bool CacheControl::IsDueForFlush(CachedFile& file, const FileFacts& facts, uint6
   const bool is_large = static_cast<int64_t>(file.blocks().ChangedCount()) * engine_.cache().block_size >=
                         settings.flush_after_size * kMiB;
   switch (settings.flush_policy) {
-    case 1:
+    case FlushPolicy::kBySize:
       return is_large;
-    case 2:
+    case FlushPolicy::kByTime:
       return is_old;
-    case 3:
+    case FlushPolicy::kByEither:
       return is_old || is_large;
-    case 4:
+    case FlushPolicy::kByBoth:
       return is_old && is_large;
     default:
       return false;

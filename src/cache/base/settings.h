@@ -15,6 +15,10 @@ struct CacheMode {
   };
 };
 
+struct FlushPolicy {
+  enum : int32_t { kNone = 0, kBySize = 1, kByTime = 2, kByEither = 3, kByBoth = 4 };
+};
+
 // Times are in seconds and sizes in bytes where nothing else is said; 0 is no limit.
 struct CacheSettings {
   bool auto_flush = true;
@@ -25,7 +29,7 @@ struct CacheSettings {
   int32_t close_flush_delay = 30;
   int32_t flush_after_size = 1;  // MiB
   int32_t flush_after_time = 30;
-  int32_t flush_policy = 2;  // 0 none, 1 by size, 2 by time, 3 by either, 4 by both
+  int32_t flush_policy = FlushPolicy::kByTime;
   int64_t file_data_size_limit = 0;
   int32_t cache_mode = CacheMode::kWriteBack;
   bool offline = false;

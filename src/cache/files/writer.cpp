@@ -318,7 +318,8 @@ void FileWriter::QueueChanges() {
   if (tells_size_) Queue({file_.Size() - 1, file_.Size()});
   // By size a new file's first part goes while the next one is being written.
   const int32_t policy = file_.cache().settings.flush_policy;
-  if (file_.Size() == 0 && (policy == 1 || policy == 3)) is_anew_ = true;
+  const bool goes_by_size = policy == FlushPolicy::kBySize || policy == FlushPolicy::kByEither;
+  if (file_.Size() == 0 && goes_by_size) is_anew_ = true;
 }
 
 int FileWriter::QueueMissedChanges() {
