@@ -11,13 +11,18 @@ namespace tarn::platform {
 
 namespace {
 
-std::u16string Mapped(std::u16string_view text, char (*ascii)(char), wint_t (*other)(wint_t, locale_t)) {
+using MapAscii = char (*)(char);
+using MapOther = wint_t (*)(wint_t, locale_t);
+
+char16_t MapUnit(char16_t unit, MapAscii ascii, MapOther other) {
   static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);  // whatever the process has
+  if (unit < 0x80) return static_cast<char16_t>(ascii(static_cast<char>(unit)));
+  return unicode == nullptr ? unit : static_cast<char16_t>(other(unit, unicode));
+}
+
+std::u16string Mapped(std::u16string_view text, MapAscii ascii, MapOther other) {
   std::u16string mapped(text);
-  std::ranges::transform(mapped, mapped.begin(), [&](char16_t unit) {
-    if (unit < 0x80) return static_cast<char16_t>(ascii(static_cast<char>(unit)));
-    return unicode == nullptr ? unit : static_cast<char16_t>(other(unit, unicode));
-  });
+  std::ranges::transform(mapped, mapped.begin(), [&](char16_t unit) { return MapUnit(unit, ascii, other); });
   return mapped;
 }
 
@@ -32,6 +37,16 @@ std::u16string ToLowerCase(std::u16string_view text) {
     constexpr wint_t kDottedI = 0x130;  // which the locale takes for the other one
     return unit == kDottedI ? unit : towlower_l(unit, unicode);
   });
+}
+
+char16_t FoldCase(char16_t unit) {
+  return MapUnit(unit, ToLowerAscii, [](wint_t other, locale_t unicode) {
+    return towlower_l(towupper_l(other, unicode), unicode);
+  });
+}
+
+bool DifferInCaseAtMost(std::u16string_view a, std::u16string_view b) {
+  return std::ranges::equal(a, b, {}, FoldCase, FoldCase);
 }
 
 }  // namespace tarn::platform

@@ -7,8 +7,13 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Also "Ä", as Windows disks do.
 void Lower(const char* name) {
-  for (char* c = const_cast<char*>(name); *c != 0; ++c) *c = static_cast<char>(std::tolower(*c));
+  constexpr std::string_view kUpper = "Ä", kLower = "ä";
+  for (char* c = const_cast<char*>(name); *c != 0; ++c) {
+    if (std::string_view(c).starts_with(kUpper)) kLower.copy(c, kLower.size());
+    *c = static_cast<char>(std::tolower(*c));
+  }
 }
 
 // What the application tells of a file's name when it is asked for one.
@@ -202,8 +207,12 @@ TEST_CASE("a file is one in any case also where its creation time is that of its
     return is_done;
   };
   if (!volume.Mount()) return;
-  std::ofstream(volume / "log") << "text";
-  CHECK(AreOneFile(volume / "log", volume / "LOG"));
+  const std::pair<const char*, const char*> spellings[] = {
+      {"log", "LOG"}, {"ärger.log", "Ärger.log"}, {"ä", "Ä"}};
+  for (const auto& [one, other] : spellings) {
+    std::ofstream(volume / one) << "text";
+    CHECK_MESSAGE(AreOneFile(volume / one, volume / other), one);
+  }
 }
 
 TEST_CASE("a file is found by a name that differs from its own in more than the case of letters") {

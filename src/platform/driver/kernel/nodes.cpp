@@ -4,18 +4,18 @@
 #include <chrono>
 
 #include "platform/clock/times.h"
-#include "platform/text/ascii.h"
+#include "platform/text/letter_case.h"
 
 namespace tarn::platform::driver {
 
 size_t KernelNodes::PlaceHash::operator()(const PlaceView& place) const {
   size_t hash = place.folder * 0x9E3779B97F4A7C15;  // FNV-1a from here on
-  for (char16_t unit : place.name) hash = (hash ^ ToLowerAscii(unit)) * 1099511628211u;
+  for (char16_t unit : place.name) hash = (hash ^ FoldCase(unit)) * 1099511628211u;
   return hash ^ hash >> 32;
 }
 
 bool KernelNodes::SamePlace::operator()(const InAnyCase& a, const PlaceView& b) const {
-  return a.place.folder == b.folder && EqualsIgnoreCase(a.place.name, b.name);
+  return a.place.folder == b.folder && DifferInCaseAtMost(a.place.name, b.name);
 }
 
 // Numbers outlive the mount: backups and NFS clients know files by them. Fewer are used than microseconds pass, so none comes again

@@ -2,23 +2,24 @@
 
 #include "platform/driver/volume/file_steps.h"
 #include "platform/text/ascii.h"
+#include "platform/text/letter_case.h"
 
 namespace tarn::platform::driver {
 
 namespace {
 
 // An application need not tell a file's name with the rest, and may tell the one that it was asked for. Its folder shows whether
-// several differ in case alone.
-Task<bool> IsListedOnce(const VolumePtr& volume, const std::u16string& path) {
+// it has both.
+Task<bool> AreBothListed(const VolumePtr& volume, const std::u16string& path, const std::u16string& other) {
   const Outcome<HandlePtr> folder = co_await OpenKnown(volume, std::u16string(FolderOf(path)), Access::kRead);
-  if (folder.error != 0) co_return false;
+  if (folder.error != 0) co_return true;
   int count = 0;
   const int error = (co_await ListFolder(folder.value, u"*", [&](const ListedEntry& entry) {
-                      count += EqualsIgnoreCase(entry.name, NameOf(path));
+                      count += entry.name == NameOf(path) || entry.name == NameOf(other);
                       return count < 2;
                     })).error;
   co_await Close(folder.value);
-  co_return error == 0 && count == 1;
+  co_return error != 0 || count == 2;
 }
 
 // Whether the file that was found is the one at a path which differs in case alone. Where it was before, its folder isn't read
@@ -33,7 +34,7 @@ Task<bool> IsAlsoAt(const VolumePtr& volume, const std::u16string& path, const N
   const bool is_as_old = other.value.information.creation_time == found.information.creation_time;
   if (was_before && (found.information.id != 0 || is_as_old)) co_return true;
   if (found.is_spelled && NameOf(other.value.path) == NameOf(found.path)) co_return true;
-  co_return co_await IsListedOnce(volume, path);
+  co_return !co_await AreBothListed(volume, path, found.path);
 }
 
 }  // namespace
@@ -90,7 +91,7 @@ bool HasOneSpelling(const Child& child) {
   using NameCase = Volume::NameCase;
   const NameCase name_case = child.volume->name_case;
   if (!child.other_name.empty() || name_case == NameCase::kIgnored) return false;
-  return name_case == NameCase::kCounts || InOtherCase(child.path) == child.path;
+  return name_case == NameCase::kCounts || ToLowerCase(child.name) == ToUpperCase(child.name);
 }
 
 void ForgetOtherNames(KernelMount& mount, const Child& child) {

@@ -6,7 +6,7 @@
 #include "platform/driver/volume/hidden_names.h"
 #include "platform/driver/volume/volume.h"
 #include "platform/errors.h"
-#include "platform/text/ascii.h"
+#include "platform/text/letter_case.h"
 
 namespace tarn::platform::driver {
 
@@ -88,7 +88,7 @@ std::shared_ptr<OpenFile> OpenFiles::FindOrAdd(const std::u16string& path) {
 std::u16string OpenFiles::SpellAsOpened(std::u16string path, uint64_t id) {
   std::lock_guard lock(mutex_);
   for (const auto& [other, entry] : files_)
-    if (EqualsIgnoreCase(other, path))
+    if (DifferInCaseAtMost(other, path))
       if (std::shared_ptr<OpenFile> file = entry.lock(); file && file->id == id && file->HandleCount() > 0)
         return other;
   return path;
