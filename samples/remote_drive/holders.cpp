@@ -74,17 +74,22 @@ std::string Holders::Read(const std::string& path, int64_t position, int64_t cou
 
 // Whether the remote's only has more at its end. To compare all of a large one would take too long: where everybody has read all of it, as
 // who follows a log, the last piece is enough.
-bool Holders::IsAddedTo(const std::string& path, int64_t size, bool is_read) const {
+bool Holders::IsAddedTo(const std::string& path, int64_t size, bool is_read) {
   constexpr int64_t kPiece = 1 << 20, kMost = 16 * kPiece;
   if (size > kMost && !is_read) return false;
-  const int64_t compared_from = is_read ? std::max<int64_t>(size - kPiece, 0) : 0;
+  Followed last;
+  const bool is_followed = HasFollowed(path, &last);
+  int64_t compared_from = is_read ? std::max<int64_t>(size - kPiece, 0) : 0;
   for (int64_t end = size, more = 1; more > 0 || end > compared_from; more = 0) {  // where most others differ
     const int64_t start = std::max<int64_t>(end - kPiece, 0);
     const std::string here = Read(path, start, end - start);
+    // Of a log that is followed the next version may come before this piece: then nobody has that any more, and the others tell.
+    const bool is_lost = here.empty() && is_followed;
+    if (is_lost) compared_from = std::max<int64_t>(size - kMost, 0);
     std::string there(end - start + more, '\0');
     int64_t read = 0;
     Version version;
-    if (std::ssize(here) != end - start ||
+    if ((!is_lost && std::ssize(here) != end - start) ||
         remote_.Read(path, start, there.data(), std::ssize(there), &read, &version) != 0 ||
         read != std::ssize(there) || !there.starts_with(here))
       return false;

@@ -46,7 +46,7 @@ class Holders {
   Holder Follow(const std::string& path, const Followed& there);
   bool HasFollowed(const std::string& path, Followed* last);
   std::string Read(const std::string& path, int64_t position, int64_t count) const;
-  bool IsAddedTo(const std::string& path, int64_t size, bool is_read) const;
+  bool IsAddedTo(const std::string& path, int64_t size, bool is_read);
 
   const std::string folder_;
   const Remote& remote_;

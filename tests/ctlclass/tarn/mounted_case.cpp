@@ -211,7 +211,7 @@ TEST_CASE("a file is one in any case also where its creation time is that of its
       {"log", "LOG"}, {"ärger.log", "Ärger.log"}, {"ä", "Ä"}};
   for (const auto& [one, other] : spellings) {
     std::ofstream(volume / one) << "text";
-    CHECK_MESSAGE(AreOneFile(volume / one, volume / other), one);
+    CHECK_MESSAGE(AreOneFile(volume / one, volume / other), std::string(one));
   }
 }
 
