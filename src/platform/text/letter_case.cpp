@@ -45,8 +45,14 @@ char16_t FoldCase(char16_t unit) {
   });
 }
 
+std::u16string FoldCase(std::u16string_view text) {
+  std::u16string folded(text);
+  for (char16_t& unit : folded) unit = FoldCase(unit);
+  return folded;
+}
+
 bool DifferInCaseAtMost(std::u16string_view a, std::u16string_view b) {
-  return std::ranges::equal(a, b, {}, FoldCase, FoldCase);
+  return std::ranges::equal(a, b, [](char16_t x, char16_t y) { return FoldCase(x) == FoldCase(y); });
 }
 
 }  // namespace tarn::platform

@@ -11,6 +11,7 @@ std::u16string ToLowerCase(std::u16string_view text);
 
 // To compare names: what any volume may take for one letter is the same then, as "Σ", "σ" and "ς".
 char16_t FoldCase(char16_t unit);
+std::u16string FoldCase(std::u16string_view text);
 bool DifferInCaseAtMost(std::u16string_view a, std::u16string_view b);
 
 }  // namespace tarn::platform

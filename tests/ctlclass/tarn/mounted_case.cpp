@@ -7,11 +7,11 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Also "Ä", as Windows disks do.
-void Lower(const char* name) {
+// With `all` also "Ä", as Windows disks do, but not all USB sticks.
+void Lower(const char* name, bool all) {
   constexpr std::string_view kUpper = "Ä", kLower = "ä";
   for (char* c = const_cast<char*>(name); *c != 0; ++c) {
-    if (std::string_view(c).starts_with(kUpper)) kLower.copy(c, kLower.size());
+    if (all && std::string_view(c).starts_with(kUpper)) kLower.copy(c, kLower.size());
     *c = static_cast<char>(std::tolower(*c));
   }
 }
@@ -23,6 +23,7 @@ constexpr Told kAllWays[] = {Told::kOwnName, Told::kAskedName, Told::kNothing};
 // Keeps all names in small letters.
 struct AnyCase : AtFolder {
   std::atomic<int> reads{0}, questions{0};
+  std::atomic<bool> knows_all_letters{true};
 
   explicit AnyCase(Told told) {
     on_event = [this, told](int32_t event_id, Event& event) {
@@ -31,7 +32,7 @@ struct AnyCase : AtFolder {
       const std::string asked = event_id == TARN_Event_GetFileInfo ? event.Text(0) : "";
       switch (event_id) {
         case TARN_Event_RenameOrMoveFile:
-          Lower(event.Text(TARN_RenameOrMoveFile_NewFileName));
+          Lower(event.Text(TARN_RenameOrMoveFile_NewFileName), knows_all_letters);
           [[fallthrough]];
         case TARN_Event_GetFileInfo:
         case TARN_Event_EnumerateDirectory:
@@ -39,7 +40,7 @@ struct AnyCase : AtFolder {
         case TARN_Event_DeleteFile:
         case TARN_Event_CreateFile:
         case TARN_Event_OpenFile:
-          Lower(event.Text(0));
+          Lower(event.Text(0), knows_all_letters);
           break;
       }
       if (told == Told::kOwnName || event_id != TARN_Event_GetFileInfo) return false;
@@ -213,6 +214,20 @@ TEST_CASE("a file is one in any case also where its creation time is that of its
     std::ofstream(volume / one) << "text";
     CHECK_MESSAGE(AreOneFile(volume / one, volume / other), std::string(one));
   }
+}
+
+TEST_CASE("of names that some would take for one each leads to its own file") {
+  AnyCase volume(Told::kNothing);
+  volume.knows_all_letters = false;
+  if (!volume.Mount()) return;
+  std::ofstream(volume / "ärger") << "one";
+  fs::create_hard_link(volume / "ärger", volume / "Ärger");
+  CHECK(AreOneFile(volume / "ärger", volume / "Ärger"));
+  CHECK(fs::remove(volume / "Ärger"));
+  std::ofstream(volume / "Ärger") << "two";
+  CHECK_FALSE(AreOneFile(volume / "ärger", volume / "Ärger"));
+  for (const auto& [one, other] : {std::pair("ärger", "äRGER"), std::pair("Ärger", "ÄRGER")})
+    CHECK_MESSAGE(AreOneFile(volume / one, volume / other), std::string(one));
 }
 
 TEST_CASE("a file is found by a name that differs from its own in more than the case of letters") {

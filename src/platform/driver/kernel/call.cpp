@@ -68,7 +68,7 @@ fuse_entry_param MakeEntry(const MountPtr& mount, const Child& child, uint64_t n
 }
 
 uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder,
-                      const KernelInformation& information, const std::u16string* compared) {
+                      const KernelInformation& information, const std::vector<std::u16string>* compared) {
   const Volume& volume = *child.volume;
   const bool tells_names = volume.media.Has(Feature::kFileIds) && !information.IsDirectory();
   const bool has_id = tells_names || (volume.ChangesBehind() && !information.IsDirectory());
@@ -141,7 +141,7 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
         co_await LearnNameCase(child.volume, child.path, changes);
       if (information.IsDirectory())
         mount->nodes.LoseIfReplaced(known, child.path, information.id, child.volume->ChangesBehind());
-      std::u16string compared;
+      std::vector<std::u16string> compared;
       if (!IsKnownName(*mount, child, found.value))
         result.error = co_await FindKnownName(mount, &child, &found.value, changes, &compared);
       if (result.error != 0) co_return result;

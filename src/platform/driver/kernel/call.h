@@ -96,7 +96,8 @@ bool IsStillThere(KernelMount& mount, const Child& child);  // no folder above w
 bool IsStillMeant(const KernelCall& call, const Child& child);
 
 uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder,
-                      const KernelInformation& information, const std::u16string* compared = nullptr);
+                      const KernelInformation& information,
+                      const std::vector<std::u16string>* compared = nullptr);
 fuse_entry_param MakeEntry(const MountPtr& mount, const Child& child, uint64_t node,
                            const KernelInformation& information);
 // Answers with a node that has been remembered for this.

@@ -32,13 +32,15 @@ KernelNodes::KernelNodes() : last_(FirstNumber()) {
 }
 
 uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names,
-                               uint32_t type, uint64_t told_id, const std::u16string* compared) {
+                               uint32_t type, uint64_t told_id, const std::vector<std::u16string>* compared) {
   std::lock_guard lock(mutex_);
   Place place = {folder, std::u16string(name)};
   auto found = places_.find(place);
   if (found == places_.end() && compared != nullptr) {
-    const auto other = places_.find(InAnyCase{place});
-    if (other != places_.end() && other->first.name != *compared) return 0;
+    const auto is_new = [&](const std::u16string& other) {
+      return std::ranges::count(*compared, other) == 0;
+    };
+    if (std::ranges::any_of(ListInOtherCase(place), is_new)) return 0;
   }
   uint64_t node = found == places_.end() ? 0 : found->second;
   if (node != 0 && nodes_[node].type != type) {  // replaced behind the kernel's back
@@ -325,11 +327,19 @@ bool KernelNodes::HasOtherNames(uint64_t folder, std::u16string_view name) {
   return spellings_.contains(place) || (!places_.contains(place) && places_.contains(InAnyCase{place}));
 }
 
-std::u16string KernelNodes::FindInOtherCase(uint64_t folder, std::u16string_view name) {
+std::vector<std::u16string> KernelNodes::FindInOtherCase(uint64_t folder, std::u16string_view name) {
+  const Place place{folder, std::u16string(name)};
   std::lock_guard lock(mutex_);
-  if (places_.find(PlaceView(folder, name)) != places_.end()) return {};
-  auto found = places_.find(InAnyCase{{folder, name}});
-  return found == places_.end() ? std::u16string() : found->first.name;
+  return places_.contains(place) ? std::vector<std::u16string>() : ListInOtherCase(place);
+}
+
+// They have the same hash.
+std::vector<std::u16string> KernelNodes::ListInOtherCase(const Place& place) const {
+  std::vector<std::u16string> names;
+  const size_t bucket = places_.bucket_count() > 0 ? places_.bucket(place) : 0;
+  for (auto other = places_.begin(bucket); other != places_.end(bucket); ++other)
+    if (SamePlace()(InAnyCase{place}, other->first)) names.push_back(other->first.name);
+  return names;
 }
 
 bool KernelNodes::RememberMissing(uint64_t folder, std::u16string_view name) {

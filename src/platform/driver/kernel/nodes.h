@@ -37,10 +37,11 @@ class KernelNodes {
   // of the S_IF bits: the kernel wouldn't use it any more.
   // `told_id` is what the application tells of the file, also where that mustn't make it another one: only with the same id a forgotten
   // file gets its number back.
-  // `compared` is the name in other case whose file isn't this one's, "" for none. The result is 0 when the name is new, and another
+  // `compared` are the names in other case whose files aren't this one's. The result is 0 when the name is new, and another
   // such name has become known meanwhile: they may be one file's.
   uint64_t Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names,
-                    uint32_t type = 0, uint64_t told_id = 0, const std::u16string* compared = nullptr);
+                    uint32_t type = 0, uint64_t told_id = 0,
+                    const std::vector<std::u16string>* compared = nullptr);
   // The same for a folder and those above it, whether or not the kernel knows them: what it knows may have moved there.
   uint64_t RememberFolder(std::u16string_view path);
   // Whether a file that was found where the node's own should be may be that: both have the same id, or one has none.
@@ -78,8 +79,8 @@ class KernelNodes {
   bool FindSpelling(uint64_t folder, std::u16string_view name, std::u16string* known_name);
   // Whether the name may lead to a file that is known by another one.
   bool HasOtherNames(uint64_t folder, std::u16string_view name);
-  // Another name there that differs in its case alone; "" when none is known, or the name itself is.
-  std::u16string FindInOtherCase(uint64_t folder, std::u16string_view name);
+  // The other names there that differ in their case alone, as far as they are known; none when the name itself is.
+  std::vector<std::u16string> FindInOtherCase(uint64_t folder, std::u16string_view name);
 
   // Names that the kernel keeps as missing. False when there are too many to know them all.
   bool RememberMissing(uint64_t folder, std::u16string_view name);
@@ -152,6 +153,7 @@ class KernelNodes {
     uint64_t number_id = 0;  // with which it has its number
   };
 
+  std::vector<std::u16string> ListInOtherCase(const Place& place) const;
   bool FindPathOf(const Place& place, std::u16string* path);
   static std::vector<std::shared_ptr<OpenFile>> OpenOf(const Node& node);
   static bool MayBe(const Node& node, uint64_t id);

@@ -44,21 +44,23 @@ bool IsKnownName(KernelMount& mount, const Child& child, const NamedInformation&
 }
 
 Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* found, uint32_t changes,
-                        std::u16string* compared) {
+                        std::vector<std::u16string>* compared) {
   const std::u16string asked = child->name;
   std::u16string own(found->is_spelled ? NameOf(found->path) : asked);
-  const std::u16string other = mount->nodes.FindInOtherCase(child->folder, own);
-  if (!other.empty()) {
+  for (const std::u16string& other : mount->nodes.FindInOtherCase(child->folder, own)) {
     const std::u16string path = PathIn(FolderOf(child->path), other);
     std::u16string before;
     const bool was_before = mount->nodes.FindSpelling(child->folder, asked, &before) && before == other;
     if (co_await IsAlsoAt(child->volume, path, *found, was_before)) {
       child->volume->NoteOtherSpelling();
       own = other;
-    } else if (child->volume->ChangesAt(path) != changes) {
-      co_return 0;  // another version has come between the two answers
+      break;
     }
-    *compared = other;
+    if (child->volume->ChangesAt(path) != changes) {  // another version has come between the two answers
+      compared->clear();
+      co_return 0;
+    }
+    compared->push_back(other);
   }
   mount->nodes.SetSpelling(child->folder, asked, own);
   if (own == asked) co_return 0;

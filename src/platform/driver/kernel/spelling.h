@@ -10,7 +10,7 @@ namespace tarn::platform::driver {
 // that changes meanwhile.
 bool IsKnownName(KernelMount& mount, const Child& child, const NamedInformation& found);
 Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* found, uint32_t changes,
-                        std::u16string* compared);
+                        std::vector<std::u16string>* compared);
 
 // Asks the application once whether it tells names apart by their case: by one that is there.
 Task<int> LearnNameCase(VolumePtr volume, std::u16string path, uint32_t changes);

@@ -3,14 +3,9 @@
 #include <algorithm>
 
 #include "platform/driver/volume/open_files.h"
-#include "platform/text/ascii.h"
+#include "platform/text/letter_case.h"
 
 namespace tarn::platform::driver {
-
-// The application may not tell names apart by their case.
-static void FoldCase(std::u16string* name) {
-  for (char16_t& unit : *name) unit = ToLowerAscii(unit);
-}
 
 // Passes, or waits for the next change and has to be repeated. With a second name it closes both when they are free.
 class NameGate::Attempt {
@@ -47,8 +42,9 @@ class NameGate::Attempt {
   Attempt* next_ = nullptr;  // among the waiters, who take no memory of their own
 };
 
+// The application may not tell names apart by their case.
 Task<int> NameGate::Pass(std::u16string name) {
-  FoldCase(&name);
+  name = FoldCase(name);
   for (;;) {
     uint64_t id = co_await Attempt(*this, name, nullptr);
     if (id != 0) co_return 0;
@@ -56,7 +52,7 @@ Task<int> NameGate::Pass(std::u16string name) {
 }
 
 Task<NameGate::Closing> NameGate::Close(std::u16string name, std::u16string other_name) {
-  for (std::u16string* each : {&name, &other_name}) FoldCase(each);
+  for (std::u16string* each : {&name, &other_name}) *each = FoldCase(*each);
   for (;;) {
     uint64_t id = co_await Attempt(*this, name, &other_name);
     if (id != 0) co_return Closing(this, id);

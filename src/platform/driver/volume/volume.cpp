@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/text/ascii.h"
+#include "platform/text/letter_case.h"
 
 namespace tarn::platform::driver {
 
@@ -114,7 +114,7 @@ std::shared_ptr<Mount> Volume::FindMount(std::u16string_view link) {
 size_t Volume::PlaceOf(std::u16string_view path) {
   size_t hash =
       14695981039346656037u;  // FNV-1a; without case, as the application may not tell names apart by it
-  for (char16_t unit : path) hash = (hash ^ ToLowerAscii(unit)) * 1099511628211u;
+  for (char16_t unit : path) hash = (hash ^ FoldCase(unit)) * 1099511628211u;
   return (hash ^ hash >> 32) % kPlaces;
 }
 
