@@ -100,8 +100,9 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       return KeepBackupOf(path, Create(path, event));
     case FUSE_Event_Open: {
       comparison_.LookBeforeOpen(path);
+      const SteadyPaths::Opening opening(files_.steady(), path);
       const int error = AnswerHere(event_id, event);
-      return error == 0 ? Open(path, false, event.Int64(FUSE_Open_FileHandle)) : error;
+      return error == 0 ? Open(path, &opening, event.Int64(FUSE_Open_FileHandle)) : error;
     }
     case FUSE_Event_Release: {
       const int64_t handle = event.Int64(FUSE_Release_FileHandle);
@@ -177,12 +178,13 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
 int RemoteDrive::Create(const std::string& path, Event& event) {
   const NameGate::Pass pass(writing_, NameGate::kChange, {path});
   if (int error = AnswerHere(FUSE_Event_Create, event)) return error;
-  const int error = Open(path, true, event.Int64(FUSE_Create_FileHandle));
+  const int error = Open(path, nullptr, event.Int64(FUSE_Create_FileHandle));
   if (error == 0) news_.Note(path, News::kIsNew);
   return error;
 }
 
-int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
+int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* opening, int64_t handle) {
+  const bool is_new = opening == nullptr;
   const int descriptor = ServedFolder::DescriptorOf(handle);
   const auto open_it = [&] {
     const SteadyPaths::Hold hold(files_.steady(), path);
@@ -196,7 +198,8 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   const auto note = [&] {
     const SteadyPaths::Hold hold(files_.steady(), path);
     struct stat opened;
-    if (fstat(descriptor, &opened) != 0 || !HasName(path, handle)) return false;
+    const bool is_exchanged = opening != nullptr && opening->IsExchanged();
+    if (is_exchanged || fstat(descriptor, &opened) != 0 || !HasName(path, handle)) return false;
     files_.versions().Open(handle, opened.st_ino);
     return true;
   };

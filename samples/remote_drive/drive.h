@@ -58,7 +58,7 @@ class RemoteDrive {
   int Answer(int32_t event_id, Event& event);
   int AnswerHere(int32_t event_id, Event& event);
   int Create(const std::string& path, Event& event);
-  int Open(const std::string& path, bool is_new, int64_t handle);
+  int Open(const std::string& path, const SteadyPaths::Opening* opening, int64_t handle);  // null: a new file
   bool IsExchanged(const std::string& path, int64_t handle);
   bool HasName(const std::string& path, int64_t handle);
   int ReadSmall(const std::string& path);

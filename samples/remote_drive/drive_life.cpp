@@ -136,7 +136,7 @@ void RemoteDrive::SendWaiting(const std::stop_token& end) {
 }
 
 // What others have replaced or deleted there, when this side needs more of it than is here. With changes it can't be had whole
-// any more, and mustn't pass for that.
+// any more, and mustn't pass for that. But programs may have put a whole one in its place since.
 void RemoteDrive::LookAtOutdated() {
   for (const std::string& path : transfers_.Outdated()) {
     if (files_.IsOpen(path)) continue;
@@ -144,7 +144,8 @@ void RemoteDrive::LookAtOutdated() {
     const int error = remote_.GetStatus(path, &there);
     if (error != 0 && error != ENOENT) return;
     const bool is_lost = error == ENOENT || !files_.Known(path).Has(VersionOf(there));
-    if (is_lost && files_.HasChanges(path) && SetAside(path, Transfers::kIncomplete) != 0) continue;
+    const bool lacks_rest = is_lost && files_.HasChanges(path) && !files_.HasAll(path);
+    if (lacks_rest && SetAside(path, Transfers::kIncomplete) != 0) continue;
     (void)comparison_.Look(path);
     transfers_.ForgetOutdated(path);
   }

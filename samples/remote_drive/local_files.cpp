@@ -460,6 +460,20 @@ void LocalFiles::NoteWhole(const std::string& path, bool is_whole) {
   arrived_.erase(status.st_ino);
 }
 
+bool LocalFiles::HasAll(const std::string& path) {
+  int64_t size = 0;
+  if (Open(path) != 0) return false;
+  bool has_all = cache_.GetSize(path, &size).empty();
+  std::vector<char> piece(std::min(size, kMiB));
+  for (int64_t position = 0; has_all && position < size; position += kMiB) {
+    const auto count = static_cast<int32_t>(std::min(size - position, kMiB));
+    has_all = cache_.ReadFile(path, position, piece.data(), count).empty();
+  }
+  if (!has_all) (void)cache_.Do(TarnCache_Method_ResetErrors, {Address(path)});
+  Close(path);
+  return has_all;
+}
+
 int LocalFiles::NoteReplaced(const std::string& path, const std::string& name) {
   const std::string id = IdOf(path);
   if (!cache_.HasFile(id)) return 0;  // a folder

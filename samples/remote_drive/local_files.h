@@ -115,6 +115,8 @@ class LocalFiles {
   bool LacksSome(const std::string& path);
   void NoteArrived(const std::string& path, int64_t position, int64_t count);
   void NoteWhole(const std::string& path, bool is_whole);
+  // Also with changes: reads it to find out.
+  bool HasAll(const std::string& path);
 
   // The name that a file had until another one took it, or was about to; "" for none. With the file it outlives a kill.
   int NoteReplaced(const std::string& path, const std::string& name);

@@ -5,6 +5,10 @@
 //
 //   const SteadyPaths::Exchange exchange(steady, path);   // one at a time for each path
 //   if (!exchange.MayBegin()) return EAGAIN;
+//
+//   const SteadyPaths::Opening opening(steady, path);     // from before the system hears the file's size
+//   …
+//   if (opening.IsExchanged()) return ESTALE;             // with a Hold, at the end: that size is another version's
 #pragma once
 
 #include <condition_variable>
@@ -34,6 +38,30 @@ class SteadyPaths {
     const std::string path_;
   };
 
+  class Opening {
+   public:
+    Opening(SteadyPaths& steady, std::string path) : steady_(steady), path_(std::move(path)) {
+      const std::lock_guard lock(steady_.mutex_);
+      steady_.opening_.insert(this);
+    }
+    ~Opening() {
+      const std::lock_guard lock(steady_.mutex_);
+      steady_.opening_.erase(this);
+    }
+    Opening(const Opening&) = delete;
+    Opening& operator=(const Opening&) = delete;
+    bool IsExchanged() const {
+      const std::lock_guard lock(steady_.mutex_);
+      return is_exchanged_;
+    }
+
+   private:
+    friend SteadyPaths;
+    SteadyPaths& steady_;
+    const std::string path_;
+    bool is_exchanged_ = false;
+  };
+
   class Exchange {
    public:
     Exchange(SteadyPaths& steady, std::string path) : steady_(steady), path_(std::move(path)) {
@@ -44,6 +72,7 @@ class SteadyPaths {
       if (!may_begin_) return;
       const std::lock_guard lock(steady_.mutex_);
       steady_.exchanged_.erase(path_);
+      for (Opening* opening : steady_.opening_) opening->is_exchanged_ |= opening->path_ == path_;
       steady_.changed_.notify_all();
     }
     Exchange(const Exchange&) = delete;
@@ -61,4 +90,5 @@ class SteadyPaths {
   std::condition_variable changed_;
   std::multiset<std::string> held_;
   std::set<std::string> exchanged_;
+  std::set<Opening*> opening_;
 };

@@ -193,3 +193,21 @@ TEST_CASE("after a power cut a file that only the cache has still has a name") {
     CHECK(files.cache().Close() == "");
   }
 }
+
+TEST_CASE(
+    "a file that was only changed lacks what the remote no longer has, and a new one in its place nothing") {
+  tarn::platform::TempFolder place;
+  std::filesystem::create_directory(place.Host("names"));
+  std::ofstream(place.Host("names/film")) << std::string(3 << 20, 'f');
+  const auto has_none = [](int64_t, int32_t event_id, int32_t count, int64_t* values, int32_t* lengths) {
+    if (event_id == TarnCache_Event_ReadData) Event(count, values, lengths).Answer(TarnCache_Result_Failed);
+    return 0;
+  };
+  LocalFiles files(place.Host(), has_none, 0);
+  REQUIRE(files.Start(false) == "");
+  Write(files, "/film", "changed");
+  CHECK_FALSE(files.HasAll("/film"));
+  Write(files, "/film", std::string(3 << 20, 'n'));
+  CHECK(files.HasAll("/film"));
+  CHECK(files.cache().Close() == "");
+}

@@ -51,6 +51,7 @@ TEST_CASE("what others save waits for who has just opened the document, and who 
     CHECK_FALSE(is_open);
   };
   Comparison comparison(remote, files, exchanged, holders, news, gate, writing, readers, nullptr, changed);
+  const SteadyPaths::Opening opening(files.steady(), letter), other(files.steady(), "/other");
   readers.Open(letter);
   int64_t size_when_read = 0;
   std::jthread reader([&] {
@@ -62,6 +63,8 @@ TEST_CASE("what others save waits for who has just opened the document, and who 
   reader.join();
   CHECK(size_when_read == std::ssize(older));
   CHECK(size() == std::ssize(newer));
+  CHECK(opening.IsExchanged());  // its system has heard the older one's size
+  CHECK_FALSE(other.IsExchanged());
   next.join();
   CHECK(files.cache().Close() == "");
 
