@@ -263,9 +263,9 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     const bool is_untold = there == nullptr && files_.Look(path, &now) == 0 && MayBeUntold(path, now);
     const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
     if (may_be_ours && !is_untold) return EAGAIN;
-    if (there == nullptr || holder != Holder::kFollows) return Settle(path, there, holder);
-    struct stat
-        newest;  // others may have saved again since the folder was listed, and nobody has that version any more
+    if (there == nullptr || !lock) return Settle(path, there, holder);
+    // Others may have changed the database again since its folder was listed, and nobody has that version any more.
+    struct stat newest;
     return remote_.GetStatus(path, &newest) == 0 ? Settle(path, &newest, holder) : EAGAIN;
   });
   exchange.reset();

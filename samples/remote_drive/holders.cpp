@@ -14,15 +14,17 @@ Holder Holders::Find(const std::string& path, std::optional<DatabaseLock>* lock)
   }
   const std::string start = Read(path, 0, std::min<int64_t>(here.st_size, kStartOfDatabase));
   const Use use = UseOf(folder_, folder_ + path);
-  Followed last{IsDatabase(start), CountChanges(start), {}};
+  Followed last{IsDatabase(start), CountChanges(start), {}, {}};
   // Who has opened what nobody has any more has read nothing of it.
   const bool is_lost =
       start.empty() && here.st_size > 0 && (HasFollowed(path, &last) || here.st_size <= LocalFiles::kSmall);
   if (last.is_database) return FindForDatabase(path, last, is_lost, use, lock);
-  if (use.access == Use::kAdds || is_lost) return Follow(path, {});
+  if (use.access == Use::kAdds || (is_lost && last.pieces.empty())) return Follow(path, {});
   // What isn't here of a large one nobody has any more: then who changes it hears so.
   if (use.access == Use::kChanges) return files_.LacksSome(path) ? Holder::kGoesOn : Holder::kChanges;
-  return IsAddedTo(path, here.st_size, use.read_to >= here.st_size) ? Follow(path, {}) : Holder::kGoesOn;
+  Followed there;
+  const bool is_added_to = IsAddedTo(path, here.st_size, use.read_to >= here.st_size, &there);
+  return is_added_to ? Follow(path, there) : Holder::kGoesOn;
 }
 
 // Its programs look at what others have changed when they next lock it.
@@ -40,7 +42,7 @@ Holder Holders::FindForDatabase(const std::string& path, const Followed& last, b
 Holder Holders::FollowDatabase(const std::string& path, const Followed& last, bool is_lost) {
   std::string start(kStartOfDatabase, '\0');
   int64_t read = 0;
-  Followed there{true, 0, {}};
+  Followed there{true, 0, {}, {}};
   const int error = remote_.Read(path, 0, start.data(), std::ssize(start), &read, &there.version);
   there.changes = CountChanges(start);
   const bool is_asked_again = is_lost && there.version == last.version;
@@ -73,27 +75,34 @@ std::string Holders::Read(const std::string& path, int64_t position, int64_t cou
 }
 
 // Whether the remote's only has more at its end. To compare all of a large one would take too long: where everybody has read all of it, as
-// who follows a log, the last piece is enough.
-bool Holders::IsAddedTo(const std::string& path, int64_t size, bool is_read) {
+// who follows a log, the last pieces are enough.
+bool Holders::IsAddedTo(const std::string& path, int64_t size, bool is_read, Followed* there) {
   constexpr int64_t kPiece = 1 << 20, kMost = 16 * kPiece;
   if (size > kMost && !is_read) return false;
   Followed last;
   const bool is_followed = HasFollowed(path, &last);
-  int64_t compared_from = is_read ? std::max<int64_t>(size - kPiece, 0) : 0;
-  for (int64_t end = size, more = 1; more > 0 || end > compared_from; more = 0) {  // where most others differ
-    const int64_t start = std::max<int64_t>(end - kPiece, 0);
-    const std::string here = Read(path, start, end - start);
-    // Of a log that is followed the next version may come before this piece: then nobody has that any more, and the others tell.
-    const bool is_lost = here.empty() && is_followed;
-    if (is_lost) compared_from = std::max<int64_t>(size - kMost, 0);
-    std::string there(end - start + more, '\0');
+  const int64_t end = size / kPiece * kPiece, first = is_read ? std::max<int64_t>(end - kPiece, 0) : 0;
+  for (int64_t start = end; start >= first; start -= kPiece) {  // most others differ at the end
+    const int64_t count = std::min(size - start, kPiece), more = start == end;
+    std::string piece(kPiece, '\0');
     int64_t read = 0;
     Version version;
-    if ((!is_lost && std::ssize(here) != end - start) ||
-        remote_.Read(path, start, there.data(), std::ssize(there), &read, &version) != 0 ||
-        read != std::ssize(there) || !there.starts_with(here))
+    if (remote_.Read(path, start, piece.data(), kPiece, &read, &version) != 0 || read < count + more)
       return false;
-    end = start;
+    piece.resize(read);
+    const std::string here = Read(path, start, count);
+    // The next version of a log may come before this piece of the last one: then nobody has that any more.
+    const bool is_same =
+        std::ssize(here) == count ? piece.starts_with(here) : is_followed && last.MayGoOnAs(start, piece);
+    if (!is_same) return false;
+    there->pieces[start] = {piece.size(), std::hash<std::string_view>()(piece)};
   }
   return true;
+}
+
+bool Holders::Followed::MayGoOnAs(int64_t start, std::string_view piece) const {
+  const auto known = pieces.find(start);
+  if (known == pieces.end()) return true;
+  const auto& [size, hash] = known->second;
+  return piece.size() >= size && std::hash<std::string_view>()(piece.substr(0, size)) == hash;
 }

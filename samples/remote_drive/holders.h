@@ -9,6 +9,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "database_lock.h"
@@ -38,7 +39,10 @@ class Holders {
   struct Followed {
     bool is_database = false;
     uint32_t changes = 0;  // of a database
-    Version version;       // the same
+    Version version;
+    // Of a log, by where they begin: the size and hash of what programs may have read, though it isn't here any more.
+    std::map<int64_t, std::pair<size_t, size_t>> pieces;
+    bool MayGoOnAs(int64_t start, std::string_view piece) const;
   };
   Holder FindForDatabase(const std::string& path, const Followed& last, bool is_lost, const Use& use,
                          std::optional<DatabaseLock>* lock);
@@ -46,7 +50,7 @@ class Holders {
   Holder Follow(const std::string& path, const Followed& there);
   bool HasFollowed(const std::string& path, Followed* last);
   std::string Read(const std::string& path, int64_t position, int64_t count) const;
-  bool IsAddedTo(const std::string& path, int64_t size, bool is_read);
+  bool IsAddedTo(const std::string& path, int64_t size, bool is_read, Followed* there);
 
   const std::string folder_;
   const Remote& remote_;
