@@ -299,11 +299,22 @@ int Comparison::See(const std::string& folder) {
 }
 
 int Comparison::Look(const std::string& path) {
-  const Holder holder = holders_.Find(path, nullptr);
+  constexpr int kMostTimes = 3;
+  bool is_other = false;  // than what its programs may follow: others have just saved again
+  int error = 0;
+  for (int i = 0; i == 0 || (is_other && i < kMostTimes); ++i)
+    error = LookAt(path, holders_.Find(path, nullptr), &is_other);
+  return error;
+}
+
+int Comparison::LookAt(const std::string& path, Holder holder, bool* is_other) {
+  *is_other = false;
   return Undisturbed(path, [&] {
     struct stat there;
     const int error = remote_.GetStatus(path, &there);
     if (error != 0 && error != ENOENT) return error;
+    *is_other = error == 0 && holder == Holder::kFollows && !holders_.MayFollow(path, VersionOf(there));
+    if (*is_other) return EAGAIN;
     const int settled = Settle(path, error == 0 ? &there : nullptr, holder);
     if (error == ENOENT && settled == kGoes)
       files_.NoteUnseen(FolderOf(path), true);  // perhaps all of it has

@@ -27,6 +27,11 @@ Holder Holders::Find(const std::string& path, std::optional<DatabaseLock>* lock)
   return is_added_to ? Follow(path, there) : Holder::kGoesOn;
 }
 
+bool Holders::MayFollow(const std::string& path, const Version& version) {
+  Followed last;
+  return !HasFollowed(path, &last) || last.pieces.empty() || last.version == version;
+}
+
 // Its programs look at what others have changed when they next lock it.
 Holder Holders::FindForDatabase(const std::string& path, const Followed& last, bool is_lost, const Use& use,
                                 std::optional<DatabaseLock>* lock) {
@@ -90,6 +95,7 @@ bool Holders::IsAddedTo(const std::string& path, int64_t size, bool is_read, Fol
     if (remote_.Read(path, start, piece.data(), kPiece, &read, &version) != 0 || read < count + more)
       return false;
     piece.resize(read);
+    if (start == end) there->version = version;
     const std::string here = Read(path, start, count);
     // The next version of a log may come before this piece of the last one: then nobody has that any more.
     const bool is_same =

@@ -33,6 +33,8 @@ class Holders {
 
   // Without `lock`, as in an event of the volume, the programs of a database go on with their own.
   Holder Find(const std::string& path, std::optional<DatabaseLock>* lock);
+  // Whether this is the version of which Find has last said kFollows. Of a database any newer one serves.
+  bool MayFollow(const std::string& path, const Version& version);
 
  private:
   // What the programs of a file have last followed. Others may save again before its text has come, and then nobody has that any more.

@@ -11,9 +11,12 @@
 
 void OlderTexts::SendBeforeMove(const std::string& from, const std::string& to, bool is_missed) {
   struct stat status;
+  const bool replaces = !IsHidden(from) && !IsHidden(to) && files_.HasChanges(from) &&
+                        files_.Look(to, &status) == 0 && S_ISREG(status.st_mode);
   const bool is_new_version =
       is_missed && remote_.Answers() && files_.Look(from, &status) == 0 && S_ISDIR(status.st_mode);
-  if (is_new_version || (LetIn(to) & ~LetIn(from)) != 0) Send(from, is_new_version ? kAll : kOlder);
+  if (is_new_version || replaces || (LetIn(to) & ~LetIn(from)) != 0)
+    Send(from, is_new_version ? kAll : kOlder);
 }
 
 void OlderTexts::SendBeforeChmod(const std::string& folder, mode_t mode) {

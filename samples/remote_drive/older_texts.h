@@ -15,7 +15,8 @@ class OlderTexts {
   OlderTexts(const Remote& remote, LocalFiles& files, const News& news, Delivery& delivery)
       : remote_(remote), files_(files), news_(news), delivery_(delivery) {}
 
-  // They wait some seconds at most, and only when this lets more people in: a file's own permissions go along with its text. Or, with
+  // They wait some seconds at most, and only when this lets more people in: a file's own permissions go along with its text. Or when it
+  // replaces another file, which would for a while hold what this one did before it was changed, as an editor's backup. Or, with
   // `is_missed`, when the others have just lost what had the new name: they would find a new version of a folder empty.
   void SendBeforeMove(const std::string& from, const std::string& to, bool is_missed);
   void SendBeforeChmod(const std::string& folder, mode_t mode);

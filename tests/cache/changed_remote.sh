@@ -241,6 +241,14 @@ test -s remote/turned
 await shows remote/turned "turned once more"
 if exists "remote/turned?*"; then exit 1; fi
 
+# What is left of an earlier save, and written anew for the next one, isn't the document before it has that text.
+echo older >remote/notes~
+echo old >remote/notes
+await cat mnt/notes mnt/notes~ >/dev/null
+echo new >mnt/notes~
+mv mnt/notes~ mnt/notes
+shows remote/notes new
+
 # As programs unpack a newer version: the others soon have it.
 rm mnt/turned
 echo "turned anew" >mnt/turned

@@ -134,12 +134,14 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   co_return 0;
 }
 
-// A later open of the same file raises no event, so the first one asks for all that programs may want.
+// A later open of the same file raises no event, so the first one asks for all that programs may want. With less it is tried for want of
+// rights, not when the file has been replaced: a new one would be open only to read, and the next program that wants more get the one
+// that is there by then, for all.
 static Task<Outcome<HandlePtr>> OpenFor(const VolumePtr& volume, const std::u16string& path, int flags,
                                         bool is_folder) {
   if (!is_folder) {
     Outcome<HandlePtr> opened = co_await OpenKnown(volume, path, Access::kReadWrite);
-    if (opened.error == 0) co_return opened;
+    if (opened.error == 0 || opened.error == -ESTALE) co_return opened;
   }
   int mode = flags & O_ACCMODE;
   uint32_t access = mode == O_RDONLY   ? uint32_t{Access::kRead}
@@ -224,8 +226,9 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   const bool may_have_more =
       opened.value->file->size == 0 && opened.value->volume->media.Has(Feature::kReadPastEnd);
   if (!is_folder && opened.value->only_reads && may_have_more) info.direct_io = true;
+  // Programs read up to the size that the kernel has.
   const bool is_told_of = !opened.value->volume->ChangesUntold() && opened.value->file->is_stale;
-  if (opened.value->routed_file || is_told_of) call->mount->ForgetStatus(node);
+  if (opened.value->routed_file || is_told_of || call->mount->IsForgetting()) call->mount->ForgetStatus(node);
   fuse_req_t request = call->Take();
   if (request != nullptr && fuse_reply_open(request, &info) == 0) co_return 0;
   call->mount->TakeBack(file);

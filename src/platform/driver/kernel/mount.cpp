@@ -172,6 +172,10 @@ void KernelMount::FollowByOtherName(const Change& change) {
   Start(FollowFile(shared_from_this(), volume, change), std::make_shared<BlockingCall<int>>());
 }
 
+bool KernelMount::IsForgetting() {
+  return notices_->IsSending();
+}
+
 void KernelMount::ForgetStatus(uint64_t node) {
   constexpr off_t kNoData = -1;  // with data, the kernel could wait for a request of ours
   fuse_lowlevel_notify_inval_inode(session_, node, kNoData, 0);

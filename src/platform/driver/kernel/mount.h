@@ -90,6 +90,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
     sent_back_[thread % sent_back_.size()].compare_exchange_strong(thread, 0);
   }
 
+  bool IsForgetting();                // what it has been told to, or some of it
   void ForgetStatus(uint64_t node);   // the kernel asks again for size and times
   void Forget(const Change& change);  // … and for everything that this may have touched, a little later
   // Of a file's data alone. Who waits for it does so only until the kernel holds it up.

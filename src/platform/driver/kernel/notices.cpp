@@ -81,6 +81,11 @@ void KernelNotices::Widen(Scope scope) {
   changed_.notify_one();
 }
 
+bool KernelNotices::IsSending() {
+  std::lock_guard lock(mutex_);
+  return sending_ > 0 || scope_ != Scope::kNone || !notices_.empty();
+}
+
 // A notice may be held up by a request that needs what our caller has locked: then he waits in vain each time. Now and then that
 // may happen, but in the long run it takes him no more than a tenth of his time.
 bool KernelNotices::AwaitSent() {

@@ -32,6 +32,7 @@ class KernelNotices {
   uint64_t AddData(uint64_t node);  // … of a file; the result is for AwaitData()
   void AddMissing();                // names that the kernel takes for missing
   void AddAll();                    // … and status and data of all files that it knows
+  bool IsSending();                 // or about to
   bool AwaitSent();                 // all until now; false when the kernel holds them up
   void AwaitData(uint64_t number);  // for who has still to answer a write to the file
   void Cancel();                    // all that aren't sent yet
