@@ -263,8 +263,12 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     const bool is_untold = there == nullptr && files_.Look(path, &now) == 0 && MayBeUntold(path, now);
     const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
     if (may_be_ours && !is_untold) return EAGAIN;
+    // Who has opened it since its folder was listed may have taken up a newer version.
+    const bool is_newer = here != nullptr && S_ISREG(here->st_mode) && files_.Look(path, &now) == 0 &&
+                          VersionOf(now) != VersionOf(*here);
+    if (is_newer) return EAGAIN;
     if (there == nullptr || !lock) return Settle(path, there, holder);
-    // Others may have changed the database again since its folder was listed, and nobody has that version any more.
+    // Others may have changed the database again, and nobody has the listed version any more.
     struct stat newest;
     return remote_.GetStatus(path, &newest) == 0 ? Settle(path, &newest, holder) : EAGAIN;
   });

@@ -549,7 +549,12 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
   // A folder that has just been made private is so before anything is moved into it.
   for (const std::string& folder : FoldersAbove(to))
     if (remote_.Answers() && news_.Has(folder)) delivery_.TellNews(folder);
-  older_texts_.SendBeforeMove(from, to, former_names_.Has(to));
+  bool replaces = !files_.Lacks(to);
+  {
+    const std::lock_guard lock(mutex_);
+    replaces = replaces || replaced_.contains(to);  // by a name that is hidden already
+  }
+  older_texts_.SendBeforeMove(from, to, former_names_.Has(to), replaces);
   const int error = RenameUndisturbed(from, to, flags);
   std::string replaced;
   {

@@ -9,13 +9,13 @@
 #include "now.h"
 #include "side_by_side.h"
 
-void OlderTexts::SendBeforeMove(const std::string& from, const std::string& to, bool is_missed) {
+void OlderTexts::SendBeforeMove(const std::string& from, const std::string& to, bool is_missed,
+                                bool replaces) {
   struct stat status;
-  const bool replaces = !IsHidden(from) && !IsHidden(to) && files_.HasChanges(from) &&
-                        files_.Look(to, &status) == 0 && S_ISREG(status.st_mode);
+  const bool shows_older = replaces && !IsHidden(from) && !IsHidden(to) && files_.HasChanges(from);
   const bool is_new_version =
       is_missed && remote_.Answers() && files_.Look(from, &status) == 0 && S_ISDIR(status.st_mode);
-  if (is_new_version || replaces || (LetIn(to) & ~LetIn(from)) != 0)
+  if (is_new_version || shows_older || (LetIn(to) & ~LetIn(from)) != 0)
     Send(from, is_new_version ? kAll : kOlder);
 }
 

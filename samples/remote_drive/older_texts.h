@@ -1,7 +1,7 @@
 // Others who come to see a document by a move, or by its folder's permissions, mustn't find what was taken out of it before: the remote
 // hears of both at once, but of the text later.
 //
-//   older_texts.SendBeforeMove(from, to, is_missed);
+//   older_texts.SendBeforeMove(from, to, is_missed, replaces);
 //   …  // the move
 #pragma once
 
@@ -16,9 +16,9 @@ class OlderTexts {
       : remote_(remote), files_(files), news_(news), delivery_(delivery) {}
 
   // They wait some seconds at most, and only when this lets more people in: a file's own permissions go along with its text. Or when it
-  // replaces another file, which would for a while hold what this one did before it was changed, as an editor's backup. Or, with
+  // `replaces` another file, which would for a while hold what this one did before it was changed, as an editor's backup. Or, with
   // `is_missed`, when the others have just lost what had the new name: they would find a new version of a folder empty.
-  void SendBeforeMove(const std::string& from, const std::string& to, bool is_missed);
+  void SendBeforeMove(const std::string& from, const std::string& to, bool is_missed, bool replaces);
   void SendBeforeChmod(const std::string& folder, mode_t mode);
   // As long as the remote is away they can't go before. So they do once it is back: for each folder of which it has yet to hear.
   void SendFirst(const std::string& folder);

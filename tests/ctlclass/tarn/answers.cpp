@@ -53,6 +53,7 @@ struct RefusingTarn : Refusing {
 };
 
 struct RefusingFuse : Refusing {
+  std::atomic<int> opens_to_read{0};  // alone
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(this), nullptr, 0);
 
   bool Mount() {
@@ -70,7 +71,10 @@ struct RefusingFuse : Refusing {
                          int32_t* lengths) {
     auto* self = reinterpret_cast<RefusingFuse*>(static_cast<intptr_t>(user_data));
     Event event(count, values, lengths);
-    if (event_id == FUSE_Event_Open) event.Answer(self->answer);
+    if (event_id == FUSE_Event_Open) {
+      self->opens_to_read += (event.Int(FUSE_Open_Flags) & O_ACCMODE) == O_RDONLY;
+      event.Answer(self->answer);
+    }
     if (event_id != FUSE_Event_GetAttr) return 0;
     std::string_view name = event.Text(FUSE_GetAttr_Path);
     if (name == "/file")
@@ -134,4 +138,15 @@ TEST_CASE("a negative errno reaches the program, in both styles") {
   tarn.answer = -ENOSPC;
   CHECK(tarn.Open("missing") == ENOENT);
   CHECK(tarn.Open("missing", O_RDWR | O_CREAT) == ENOSPC);  // the name is free
+}
+
+TEST_CASE("who may only read a file opens it for that, but not one that has just been replaced") {
+  RefusingFuse volume;
+  if (!volume.Mount()) return;
+  for (const auto& [error, opens] : {std::pair(EACCES, 1), std::pair(ESTALE, 0)}) {
+    volume.opens_to_read = 0;
+    volume.answer = -error;
+    CHECK(volume.Open() == error);
+    CHECK(volume.opens_to_read == opens);
+  }
 }

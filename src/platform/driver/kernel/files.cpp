@@ -151,10 +151,12 @@ static Task<Outcome<HandlePtr>> OpenFor(const VolumePtr& volume, const std::u16s
 }
 
 // What a thread finds by the name that was sent back is its file from then on. Replaced once more before the thread comes to open
-// it, it would get the next one by this one's node: the kernel can't map that, and lets two programs lock it at once.
+// it, it would get the next one by this one's node: the kernel can't map that, and lets two programs lock it at once. An application may
+// also say so each time.
 static Task<HandlePtr> HoldFound(CallPtr call, uint64_t folder, const std::string& name,
                                  Outcome<FoundName>* found) {
-  while (found->error == 0 && !found->value.information.IsDirectory()) {
+  constexpr int kMostTimes = 10;
+  for (int i = 0; i < kMostTimes && found->error == 0 && !found->value.information.IsDirectory(); ++i) {
     const Outcome<HandlePtr> held = co_await OpenNodeWith(
         call, found->value.node, [](const VolumePtr& volume, const std::u16string& path) {
           return OpenFor(volume, path, O_RDONLY, false);
