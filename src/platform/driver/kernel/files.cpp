@@ -134,9 +134,8 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   co_return 0;
 }
 
-// A later open of the same file raises no event, so the first one asks for all that programs may want. With less it is tried for want of
-// rights, not when the file has been replaced: a new one would be open only to read, and the next program that wants more get the one
-// that is there by then, for all.
+// A later open of the same file raises no event, so the first one asks for all that programs may want, and for less only where that isn't
+// allowed: a file that is open only to read is opened anew for the next program that writes, and by then another one may have its name.
 static Task<Outcome<HandlePtr>> OpenFor(const VolumePtr& volume, const std::u16string& path, int flags,
                                         bool is_folder) {
   if (!is_folder) {
