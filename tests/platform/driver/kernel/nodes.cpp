@@ -33,14 +33,15 @@ TEST_CASE("a new file with a deleted one's id shares it only while the kernel st
 TEST_CASE("two who look for one file at once, by names in different case, don't make two nodes of it") {
   constexpr uint64_t kRoot = KernelNodes::kRoot;
   KernelNodes nodes;
-  auto remember = [&](const char16_t* name, std::u16string compared) {
+  auto remember = [&](const char16_t* name, const std::vector<std::u16string>& compared) {
     return nodes.Remember(kRoot, name, 0, false, S_IFREG, 0, &compared);
   };
-  const uint64_t node = remember(u"doc", u"");
-  CHECK(remember(u"Doc", u"") == 0);
-  CHECK(remember(u"doc", u"") == node);
-  CHECK(remember(u"Doc", u"doc") != 0);  // that is another one's
-  CHECK(remember(u"doc", u"") == node);
+  const uint64_t node = remember(u"doc", {});
+  CHECK(remember(u"Doc", {}) == 0);
+  CHECK(remember(u"doc", {}) == node);
+  CHECK(remember(u"Doc", {u"doc"}) != 0);  // that is another one's
+  CHECK(remember(u"doc", {}) == node);
+  CHECK(remember(u"DOC", {u"doc"}) == 0);
 }
 
 TEST_CASE("a node follows its names, and goes when the kernel has forgotten it") {
