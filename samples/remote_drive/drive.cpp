@@ -602,6 +602,7 @@ int RemoteDrive::MayGo(const std::string& from, const std::string& to, const Kno
 
 int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags) {
   if (news_.IsNew(from) && !news_.IsNew(to)) files_.NoteChecksum(to, remote_.Answers());
+  const bool is_anew = !news_.IsNew(from) && files_.HasChanges(from) && files_.HasAll(from);
   {
     const NameGate::Pass writing(writing_, NameGate::kChange, {from, to});
     for (const std::string& path : {from, to}) pieces_.LetGo(path);
@@ -633,7 +634,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
         };
         const auto rename_there = [&] { return remote_.Rename(from, to, replaced, may_go, &changed); };
         // What the remote has had, others have moved or deleted. The rest of it may be nowhere, and mustn't come from what it replaces.
-        const bool has_been_there = !IsHidden(from) && !IsHidden(to) && files_.HasBeenThere(from);
+        const bool has_been_there = !is_anew && !IsHidden(from) && !IsHidden(to) && files_.HasBeenThere(from);
         files_.NoteChangeTime(from, 0);
         error = delivery_.Change(from, [&] { return delivery_.Change(to, rename_there); });
         is_there = error != ENOENT || has_been_there;

@@ -12,7 +12,8 @@
 void OlderTexts::SendBeforeMove(const std::string& from, const std::string& to, bool is_missed,
                                 bool replaces) {
   struct stat status;
-  const bool shows_older = replaces && !IsHidden(from) && !IsHidden(to) && files_.HasChanges(from);
+  const bool shows_older =
+      (replaces || is_missed) && !IsHidden(from) && !IsHidden(to) && files_.HasChanges(from);
   const bool is_new_version =
       is_missed && remote_.Answers() && files_.Look(from, &status) == 0 && S_ISDIR(status.st_mode);
   if (is_new_version || shows_older || (LetIn(to) & ~LetIn(from)) != 0)

@@ -248,6 +248,14 @@ await cat mnt/notes mnt/notes~ >/dev/null
 echo new >mnt/notes~
 mv mnt/notes~ mnt/notes
 shows remote/notes new
+# Nor is what a program has written missing, if others have just deleted theirs of that name.
+echo older >remote/notes~
+await cat mnt/notes~ >/dev/null
+rm remote/notes~
+echo newer >mnt/notes~
+mv mnt/notes mnt/notes.old
+mv mnt/notes~ mnt/notes
+await shows remote/notes newer
 
 # As programs unpack a newer version: the others soon have it.
 rm mnt/turned
