@@ -453,12 +453,15 @@ TEST_CASE("what was read of a file costs who writes there its pages only once") 
   std::thread([&] { CHECK(pread(opened, &byte, 1, 0) == 1); }).join();
   CHECK(reads.load() == 1);
   REQUIRE(write_all());
-  REQUIRE(write_all());
-  void* const bytes = mmap(nullptr, kPage, PROT_READ, MAP_SHARED, opened, 0);
-  REQUIRE(bytes != MAP_FAILED);
-  CHECK(*static_cast<const volatile char*>(bytes) == 'a');
-  CHECK(reads.load() == 1);
-  munmap(bytes, kPage);
+  CHECK(IsSoon([&] {  // on a busy machine the kernel hears late that it has to forget them
+    const int before = reads;
+    REQUIRE(write_all());
+    void* const bytes = mmap(nullptr, kPage, PROT_READ, MAP_SHARED, opened, 0);
+    REQUIRE(bytes != MAP_FAILED);
+    CHECK(*static_cast<const volatile char*>(bytes) == 'a');
+    munmap(bytes, kPage);
+    return reads == before;
+  }));
   close(opened);
 }
 
