@@ -453,15 +453,18 @@ TEST_CASE("what was read of a file costs who writes there its pages only once") 
   std::thread([&] { CHECK(pread(opened, &byte, 1, 0) == 1); }).join();
   CHECK(reads.load() == 1);
   REQUIRE(write_all());
-  CHECK(IsSoon([&] {  // on a busy machine the kernel hears late that it has to forget them
-    const int before = reads;
-    REQUIRE(write_all());
-    void* const bytes = mmap(nullptr, kPage, PROT_READ, MAP_SHARED, opened, 0);
-    REQUIRE(bytes != MAP_FAILED);
-    CHECK(*static_cast<const volatile char*>(bytes) == 'a');
-    munmap(bytes, kPage);
-    return reads == before;
+  // On a busy machine the kernel hears late that it has to forget them, but not after what it is told next.
+  constexpr int64_t kChanged = 3, kSynchronous = 1;
+  CHECK(IsSoon([&] {
+    return volume.volume.Call(TARN_Method_NotifyDirectoryChange,
+                              {Address("\\other"), kChanged, Address(""), kSynchronous}) == 0;
   }));
+  REQUIRE(write_all());
+  void* const bytes = mmap(nullptr, kPage, PROT_READ, MAP_SHARED, opened, 0);
+  REQUIRE(bytes != MAP_FAILED);
+  CHECK(*static_cast<const volatile char*>(bytes) == 'a');
+  CHECK(reads.load() == 1);
+  munmap(bytes, kPage);
   close(opened);
 }
 
