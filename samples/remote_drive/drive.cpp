@@ -602,7 +602,9 @@ int RemoteDrive::MayGo(const std::string& from, const std::string& to, const Kno
 
 int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags) {
   if (news_.IsNew(from) && !news_.IsNew(to)) files_.NoteChecksum(to, remote_.Answers());
-  const bool is_anew = !news_.IsNew(from) && files_.HasChanges(from) && files_.HasAll(from);
+  struct stat status;  // nobody waits here for the rest of a large one, which the remote has
+  const bool is_anew = !news_.IsNew(from) && files_.HasChanges(from) &&
+                       remote_.GetStatus(from, &status) == ENOENT && files_.HasAll(from);
   {
     const NameGate::Pass writing(writing_, NameGate::kChange, {from, to});
     for (const std::string& path : {from, to}) pieces_.LetGo(path);
@@ -613,7 +615,6 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     const auto late = IsHidden(from, kReplaced) ? files_.TakeLate(from, to) : std::nullopt;
     for (const std::string& path : {from, to})
       if (int error = late ? 0 : files_.EndLate(path)) return error;
-    struct stat status;
     for (const std::string& path : {from, to}) KeepJustSaved(path);
     const bool is_taken = files_.Look(to, &status) == 0, replaces = is_taken && !news_.IsNew(to);
     if (is_taken && (flags & RENAME_NOREPLACE)) return EEXIST;
