@@ -148,10 +148,14 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
   }
   KnownVersions known = files_.Known(path);
   Version now;
-  if (kind != News::kIsNew) {
+  if (kind != News::kIsNew || status.st_size == 0) {
     const int error = remote_.GetStatus(path, &there);
     if (error != 0 && error != ENOENT) return error;
-    if (error == 0) now = VersionOf(there);
+    if (error == 0 && kind == News::kIsNew && GivesWay(status, there)) {
+      files_.NoteTakenAlong(path, NameOf(path));  // until somebody here has read it
+      return 0;
+    }
+    if (error == 0 && kind != News::kIsNew) now = VersionOf(there);
   }
   // What counts as sent may not have arrived, and of an empty file nobody can tell.
   const bool is_deleted = kind != News::kIsNew && now == Version() && status.st_size > 0;

@@ -7,11 +7,18 @@
 //     if (News::Item item = news.Take(path); !item.empty() && !Tell(path)) news.PutBack(std::move(item));
 #pragma once
 
+#include <sys/stat.h>
+
 #include <map>
 #include <mutex>
 #include <set>
 #include <string>
 #include <vector>
+
+// A new file in which there is nothing yet doesn't hide what others have written by its name, nor take its place.
+inline bool GivesWay(const struct stat& here, const struct stat& there) {
+  return S_ISREG(here.st_mode) && S_ISREG(there.st_mode) && here.st_size == 0 && there.st_size > 0;
+}
 
 class News {
  public:

@@ -96,6 +96,16 @@ exec 5>&-
 for file in log journal; do await shows remote/$file $'old\ntheirs\nours'; done
 if exists "remote/log *"; then exit 1; fi
 
+# Who keeps a new file open in which there is nothing yet sees what others write by its name, and doesn't take its place.
+exec 5>>mnt/minutes 6>mnt/agenda
+for file in minutes agenda; do echo theirs >remote/$file; done
+await shows mnt/minutes theirs
+echo ours >&5
+exec 5>&- 6>&-
+await shows remote/minutes $'theirs\nours'
+await shows mnt/agenda theirs
+if exists "remote/minutes *" || exists "remote/agenda *"; then exit 1; fi
+
 # Who changes a file bit by bit while others put another one in its place goes on with his own: a mix would be of no use to anybody.
 echo "ours, as it was" >mnt/held
 await test -s remote/held

@@ -681,6 +681,34 @@ TEST_CASE(
   }
 }
 
+TEST_CASE("a file takes the name of one that goes behind the volume just then") {
+  for (const bool is_open : {false, true}) {
+    CAPTURE(is_open);
+    AtFolder volume;
+    const char* setting = "FastRenameMove=1";  // else the application has closed what is renamed
+    REQUIRE(volume.volume.Call(TARN_Method_Config, {Address(setting)}) == 0);
+    if (!volume.Mount()) return;
+    for (const char* name : {"file", "old"}) std::ofstream(volume / name) << name;
+    const int opened = is_open ? open((volume / "old").c_str(), O_RDONLY | O_CLOEXEC) : -1;
+    std::atomic<bool> is_gone{false};
+    const int32_t asked = is_open ? int32_t{TARN_Event_RenameOrMoveFile} : int32_t{TARN_Event_OpenFile};
+    volume.on_event = [&](int32_t event_id, Event& event) {
+      const bool is_next = event_id == asked && event.Text(0) == std::string("\\old");
+      if (is_next && !is_gone.exchange(true)) MoveUntold(volume, "\\old", "\\gone");
+      return false;
+    };
+    CHECK(rename((volume / "file").c_str(), (volume / "old").c_str()) == 0);
+    CHECK(is_gone);
+    CHECK(ReadAll(volume / "old") == "file");
+    CHECK_FALSE(std::filesystem::exists(volume / "file"));
+    char text[8] = "";
+    if (is_open) CHECK(pread(opened, text, sizeof text - 1, 0) == 3);
+    CHECK(text == std::string(is_open ? "old" : ""));
+    close(opened);
+    CHECK(ReadAll(volume / "gone") == "old");
+  }
+}
+
 TEST_CASE("a folder that is replaced behind the volume is the new one to all but who has the old one open") {
   const struct { const char *open, *is_private; } cases[] = {{"", ""}, {"/inside/file", "/inside"}};
   for (const auto& c : cases) {

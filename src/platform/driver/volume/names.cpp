@@ -92,10 +92,11 @@ Task<int> TakePlace(const VolumePtr& volume, const std::u16string& path, Place* 
 }
 
 // Whether the application lets go what is in the way, which nobody has open. It is closed again afterwards: then one
-// rename replaces it, and a process that is killed leaves the old file or the new one.
+// rename replaces it, and a process that is killed leaves the old file or the new one. What has just gone is in nobody's way.
 Task<int> AskToReplace(VolumePtr volume, Place* place, FileInformation known, DeletionCheck may_replace) {
   std::u16string path = place->file->path;
   Outcome<HandlePtr> target = co_await OpenForMove(volume, place->file, known);
+  if (target.error == SystemError::kFileNotFound) co_return 0;
   if (target.error != 0) co_return target.error;
   int error = may_replace ? co_await may_replace(target.value) : 0;
   if (error == 0) error = co_await CheckDeletion(target.value);
@@ -117,6 +118,12 @@ Task<Outcome<HandlePtr>> MoveAway(VolumePtr volume, Place* place, FileInformatio
   place->alone.Release();
   if (hidden.value != target.value) co_await Close(target.value);
   co_return hidden;
+}
+
+// Who has it open keeps what has just gone from there.
+Task<int> SetAsideAt(const VolumePtr& volume, const std::u16string& path, Place* place) {
+  if (int error = co_await TakePlace(volume, path, place)) co_return error;
+  co_return place->file->HandleCount() > 0 ? co_await SetAside(volume, *place->file) : 0;
 }
 
 // With a folder moves what is open in it, and nobody is just opening anything there or where it goes. Who takes the turns of
@@ -212,6 +219,7 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
   if (is_used && replace) {
     const Volume::Replacing under_way(*volume);
     Outcome<HandlePtr> hidden = co_await MoveAway(volume, &place, found.value.information, may_replace);
+    if (hidden.error == SystemError::kFileNotFound) hidden.error = co_await SetAsideAt(volume, path, &place);
     if (hidden.error != 0) {
       volume->files.TakeBack(NameOf(path));
       co_return hidden.error;
