@@ -69,33 +69,38 @@ class RemoteDrive {
   bool TakeNewer(const std::string& path, int64_t* offset);
   int Truncate(const std::string& path, Event& event);
   int ShowSize(const std::string& path, int64_t handle);
-  int Remove(const std::string& path, int32_t event_id, Event& event);
-  int GiveFolderBack(const std::string& path);
-  int RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here);
-  int RemoveThere(const std::string& path);
-  std::string SavedAs(const std::string& path);
-  void NoteSavedElsewhere(const std::string& path, ino_t there);
-  void KeepJustSaved(const std::string& path);
-  void KeepBackups();
-  int KeepBackupOf(const std::string& document, int result);  // the same result
-  int KeepBackup(const std::string& path);
-  void KeepUnknown(const std::string& path, int64_t handle, int64_t start);
-  void NoteRead(const std::string& path);
-  int GiveBack(const std::string& path, const std::string& former);
-  void ShowUntilReplaced(const std::string& hidden, const std::string& path);
-  bool MayBecomePrivate(const std::string& path);
   int UnlinkHere(const std::string& path);
-  int Rename(const std::string& from, const std::string& to, unsigned flags = 0);  // as renameat2 has them
-  int MayGo(const std::string& from, const std::string& to, const KnownVersions& known,
-            const struct stat& there);
-  int RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags);
-  int SetAside(const std::string& path, const std::string& why);
   void LetSystemForget();
 
   int BeginChange(const std::string& path, bool needs_rest);
   void ForgetChanging();
 
-  void MendAfterKill(const std::string& id);  // these are in drive_life.cpp, with Open, Close and KeepInTouch
+  // In drive_names.cpp.
+  int Remove(const std::string& path, int32_t event_id, Event& event);
+  int GiveFolderBack(const std::string& path);
+  int RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here);
+  int RemoveThere(const std::string& path);
+  int GiveBack(const std::string& path, const std::string& former);
+  int Rename(const std::string& from, const std::string& to, unsigned flags = 0);  // as renameat2 has them
+  void ShowUntilReplaced(const std::string& hidden, const std::string& path);
+  int MayGo(const std::string& from, const std::string& to, const KnownVersions& known,
+            const struct stat& there);
+  int RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags);
+  bool MayBecomePrivate(const std::string& path);
+  int SetAside(const std::string& path, const std::string& why);
+
+  // In drive_saved.cpp.
+  std::string SavedAs(const std::string& path);
+  void NoteSavedElsewhere(const std::string& path, ino_t there);
+  void KeepBackups();
+  int KeepBackupOf(const std::string& document, int result);  // the same result
+  int KeepBackup(const std::string& path);
+  void KeepJustSaved(const std::string& path);
+  void KeepUnknown(const std::string& path, int64_t handle, int64_t start);
+  void NoteRead(const std::string& path);
+
+  // In drive_life.cpp, with Open, Close and KeepInTouch.
+  void MendAfterKill(const std::string& id);
   void EndHidden();
   void SendWaiting(const std::stop_token& end);
   void LookAtOutdated();

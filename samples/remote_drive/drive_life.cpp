@@ -106,7 +106,7 @@ void RemoteDrive::KeepInTouch() {
   if (is_there) EndHidden();
   if (is_there) KeepBackups();
   (void)files_.EndLate("");
-  files_.KeepReserve();
+  files_.disk().KeepReserve();
   const std::vector<std::string> paths = news_.Paths();
   const auto end = std::chrono::steady_clock::now() + kLongest;
   RunSideBySide(paths.size(), [&](size_t i) {

@@ -2,15 +2,12 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/statvfs.h>
-#include <sys/xattr.h>
 
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
-#include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
@@ -23,10 +20,8 @@
 namespace {
 
 constexpr int64_t kMiB = 1 << 20;
-constexpr char kContainer[] = "data", kReserve[] = "/reserve", kMachine[] = "/machine";
-constexpr int64_t kReserveSize = 4 * kMiB;
+constexpr char kMachine[] = "/machine";
 constexpr int32_t kKnownTag = 1, kReplacedTag = 2;
-constexpr char kChangeTime[] = "user.changed";
 using FileName = std::array<char, 256>;
 
 // What made it as quick as working beside the remote; the header's chapter "A drive on a remote" says why.
@@ -43,24 +38,6 @@ constexpr struct {
     {TarnCache_Property_CloseFlushDelay, 2},
 };
 
-int64_t RoomBeside(const std::string& file) {
-  struct statvfs disk;
-  const bool is_known = statvfs(file.substr(0, file.rfind('/')).c_str(), &disk) == 0;
-  return is_known ? static_cast<int64_t>(disk.f_bavail * disk.f_frsize) : 0;
-}
-
-int64_t SizeOnDisk(const std::string& file) {
-  constexpr int64_t kStatUnit = 512;
-  struct stat status;
-  return stat(file.c_str(), &status) == 0 ? status.st_blocks * kStatUnit : 0;
-}
-
-// In MiB, for the container: half of the disk's room, with what the container has of it already. The other half is for names, for
-// other programs, and for what arrives until the cache has made room.
-int64_t SizeLimit(const std::string& container) {
-  return std::clamp<int64_t>((SizeOnDisk(container) + RoomBeside(container)) / 2 / kMiB, 1, INT32_MAX);
-}
-
 }  // namespace
 
 int ErrnoOf(const Failure& failure) {
@@ -71,62 +48,18 @@ int ErrnoOf(const Failure& failure) {
 }
 
 LocalFiles::LocalFiles(const std::string& place, TarnConnect_EventCallback callback, int64_t user_data)
-    : place_(place), names_((place + "/names").c_str()), cache_(callback, user_data) {}
+    : NotedFiles(place), disk_(place), cache_(callback, user_data) {}
 
 Failure LocalFiles::Start(bool is_remote_there) {
   Failure failure;
   for (const auto& setting : kSettings)
     if (failure.empty()) failure = cache_.Set(setting.property, setting.value);
-  const int64_t limit = SizeLimit(place_ + "/" + kContainer), for_one_file = limit * kMiB / 2;
+  const int64_t limit = disk_.SizeLimit(), for_one_file = limit * kMiB / 2;
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_StorageSizeLimit, limit);
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_FileDataSizeLimit, Address(&for_one_file));
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_Offline, !is_remote_there);
-  MendNotes();
-  struct stat top;  // it is the remote's from the first
-  if (HasNewPermissions("/") && Look("/", &top) == 0) NoteSamePermissions("/", top);
-  time_step_ = ReadNote("/", kTimeStep);
-  return failure.empty() ? cache_.Open(place_, kContainer) : failure;
-}
-
-// Most programs that copy the folder leave out what is noted with its files. Everything would then pass for new or changed here, and
-// undo what others have done since. So both sides had the same.
-void LocalFiles::MendNotes() {
-  constexpr char kMended[] = "user.mended";
-  constexpr int64_t kBegun = 1, kDone = 2, kLongAgo = 1;
-  const int64_t mended = ReadNote("/", kMended);
-  if (mended == kDone) return;
-  std::vector<std::string> paths;
-  const std::string names = place_ + "/names";
-  std::error_code error;
-  for (std::filesystem::recursive_directory_iterator at(names, error), end; !error && at != end;
-       at.increment(error))
-    paths.push_back(at->path().string().substr(names.size()));
-  const auto has_notes = [&](const std::string& path) {
-    return ReadNote(path, kPermissions) != 0 || ChangeTime(path) != 0;
-  };
-  const bool is_copy = mended == kBegun || std::ranges::none_of(paths, has_notes);
-  WriteNote("/", kMended, is_copy ? kBegun : kDone);
-  if (ReadNote("/", kMended) == 0)
-    std::fprintf(stderr,
-                 "%s: no user attributes can be kept there. What others do to permissions may be undone.\n",
-                 place_.c_str());
-  for (const std::string& path : paths) {
-    struct stat status;
-    if (!is_copy || Look(path, &status) != 0) continue;
-    NoteSamePermissions(path, status);
-    if (status.st_size == 0) NoteChangeTime(path, kLongAgo);
-  }
-  WriteNote("/", kMended, kDone);
-}
-
-int LocalFiles::Look(const std::string& path, struct stat* status) const {
-  return names_.GetStatus(path, status) == 0 ? 0 : errno;
-}
-
-bool LocalFiles::Lacks(const std::string& path) const {
-  struct stat status;
-  const int error = Look(path, &status);
-  return error == ENOENT || error == ENOTDIR;
+  StartNotes();
+  return failure.empty() ? cache_.Open(place_, CacheDisk::kContainer) : failure;
 }
 
 bool LocalFiles::MayHave(const std::string& id) {
@@ -211,7 +144,7 @@ bool LocalFiles::IsHalfWritten(const std::string& path) {
                             [&](const Finished* all) { return std::ranges::count(all->paths_, path) > 0; }))
       return false;
   }
-  const Descriptor file = names_.Open(path, O_RDONLY);
+  const Descriptor file = names().Open(path, O_RDONLY);
   struct stat status;
   const bool is_locked =
       flock(file.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;  // not each disk can
@@ -265,7 +198,7 @@ KnownVersions LocalFiles::Known(const std::string& path) {
     known.there = known.sent = VersionOf(status);
   // Nobody else changes what has a hidden name, but the file may have another one, too.
   if (cache_.HasFile(id) && !IsHidden(path)) known.changed = ChangeTime(path);
-  known.checksum = ReadNote(path, kChecksum);
+  known.checksum = Checksum(path);
   return known;
 }
 
@@ -275,36 +208,10 @@ int LocalFiles::Remember(const std::string& path, const KnownVersions& known) {
   return ErrnoOf(cache_.SetTag(path, kKnownTag, &known, KnownVersions::kVersionsSize));
 }
 
-int64_t LocalFiles::ChangeTime(const std::string& path) const {
-  return ReadNote(path, kChangeTime);
-}
-
-void LocalFiles::NoteChangeTime(const std::string& path, int64_t changed) {
-  struct stat status;
-  if (Look(path, &status) == 0 && S_ISREG(status.st_mode)) WriteNote(path, kChangeTime, changed);
-}
-
-bool LocalFiles::HasBeenThere(const std::string& path) const {
-  struct stat status;
-  if (Look(path, &status) != 0) return false;
-  return S_ISDIR(status.st_mode) ? !IsUntold(path) && !HasNewPermissions(path) : ChangeTime(path) != 0;
-}
-
-void LocalFiles::NoteDoubt(const std::string& path) {
-  if (!IsInDoubt(path)) WriteNote(path, kDoubt, ChangeTime(path));
-}
-
-void LocalFiles::BelieveDoubt(const std::string& path) {
-  const int64_t changed = ReadNote(path, kDoubt);
-  if (changed == 0) return;
-  NoteChangeTime(path, changed);
-  WriteNote(path, kDoubt, 0);
-}
-
 void LocalFiles::NoteChecksum(const std::string& path, bool is_remote_there) {
   const int64_t most = is_remote_there ? kSmall : kMostForChecksum;
   struct stat status;
-  const bool is_wanted = ReadNote(path, kChecksum) == 0 && cache_.HasFile(path) && Look(path, &status) == 0 &&
+  const bool is_wanted = Checksum(path) == 0 && cache_.HasFile(path) && Look(path, &status) == 0 &&
                          S_ISREG(status.st_mode) && status.st_size <= most;
   const SteadyPaths::Hold hold(steady_, path);
   if (!is_wanted || Open(path) != 0) return;
@@ -321,56 +228,13 @@ void LocalFiles::NoteChecksum(const std::string& path, bool is_remote_there) {
   if (at == status.st_size) SetChecksum(path, sum);
 }
 
-bool LocalFiles::HasOwnPermissions(const std::string& path, const struct stat& here) const {
-  return ReadNote(path, kPermissions) != here.st_mode;
-}
-
-void LocalFiles::NoteSamePermissions(const std::string& path, const struct stat& here) {
-  WriteNote(path, kPermissions, here.st_mode);
-}
-
-// Who may not read or write a file may do neither with its notes: so its permissions let him for a moment.
-ssize_t LocalFiles::Note(const std::string& path, const std::function<ssize_t(const char* file)>& call,
-                         bool is_written) const {
-  const Descriptor file = names_.Open(path, O_PATH);
-  std::optional<ShownTimes::Note> note;
-  if (is_written) note.emplace(times_, file.Get());
-  const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
-  const ssize_t result = call(opened.c_str());
-  if (result >= 0 || errno != EACCES) return result;
-  if (!note) note.emplace(times_, file.Get());
-  const std::lock_guard lock(noting_);
-  struct stat status;
-  if (fstat(file.Get(), &status) != 0) return -1;
-  chmod(opened.c_str(), status.st_mode | S_IRUSR | S_IWUSR);
-  const ssize_t allowed = call(opened.c_str());
-  chmod(opened.c_str(), status.st_mode);
-  return allowed;
-}
-
-int64_t LocalFiles::ReadNote(const std::string& path, const char* name) const {
-  int64_t value = 0;
-  const ssize_t size =
-      Note(path, [&](const char* file) { return getxattr(file, name, &value, sizeof value); });
-  return size == sizeof value ? value : size == 0;  // older caches have some without a value
-}
-
-void LocalFiles::WriteNote(const std::string& path, const char* name, int64_t value) {
-  WriteNote(path, name, std::string_view(reinterpret_cast<const char*>(&value), sizeof value));
-}
-
-void LocalFiles::WriteNote(const std::string& path, const char* name, std::string_view bytes) {
-  const auto write = [&](const char* file) { return setxattr(file, name, bytes.data(), bytes.size(), 0); };
-  (void)Note(path, write, true);
-}
-
 int LocalFiles::BeginChange(const std::string& path, bool needs_rest, bool is_remote_there) {
   KnownVersions known;
   struct stat status;
   if (int error = Look(path, &status)) return error;
   // While the remote is away nothing is fetched, and several may wait side by side.
   const int64_t size = status.st_size;
-  if (needs_rest && !(is_remote_there ? CanHold(path, size) : HasRoomFor(size))) return ENOSPC;
+  if (needs_rest && !(is_remote_there ? CanHold(path, size) : disk_.HasRoomFor(size))) return ENOSPC;
   if (HasChanges(path)) return 0;  // or the remote has never seen it
   BelieveDoubt(path);
   NoteChecksum(path, is_remote_there);
@@ -385,7 +249,7 @@ int LocalFiles::BeginChange(const std::string& path, bool needs_rest, bool is_re
 // Two that don't fit together would fill the disk, and neither could be sent. Small ones needn't be counted.
 bool LocalFiles::CanHold(const std::string& path, int64_t size) {
   constexpr std::chrono::seconds kUntilChanged{2};
-  if (size < kLarge) return HasRoomFor(size);
+  if (size < kLarge) return disk_.HasRoomFor(size);
   const std::lock_guard lock(large_mutex_);
   const auto now = std::chrono::steady_clock::now();
   std::erase_if(large_, [&](const auto& other) {
@@ -394,27 +258,9 @@ bool LocalFiles::CanHold(const std::string& path, int64_t size) {
   int64_t all = size;
   for (const auto& [other, since] : large_)
     if (struct stat status; Look(other, &status) == 0) all += status.st_size;
-  if (!HasRoomFor(all)) return false;
+  if (!disk_.HasRoomFor(all)) return false;
   large_[path] = now;
   return true;
-}
-
-bool LocalFiles::HasRoomFor(int64_t size) const {
-  constexpr int64_t kPartForNotes = 64, kForNotes = kReserveSize / 2;  // the container's own
-  const std::string container = place_ + "/" + kContainer;
-  return size + size / kPartForNotes + std::min(size, kForNotes) <=
-         SizeOnDisk(container) + SizeOnDisk(place_ + kReserve) + RoomBeside(container);
-}
-
-std::string LocalFiles::TakenAlong(const std::string& path) const {
-  FileName bytes;
-  const ssize_t size =
-      Note(path, [&](const char* file) { return getxattr(file, kTakenAlong, bytes.data(), bytes.size()); });
-  return {bytes.data(), static_cast<size_t>(std::max<ssize_t>(size, 0))};
-}
-
-void LocalFiles::NoteTakenAlong(const std::string& path, const std::string& name) {
-  if (TakenAlong(path) != name) WriteNote(path, kTakenAlong, name);
 }
 
 KnownVersions LocalFiles::KnownToReplace(const std::string& path) {
@@ -429,12 +275,12 @@ KnownVersions LocalFiles::KnownToReplace(const std::string& path) {
 bool LocalFiles::LacksSome(const std::string& path) {
   struct stat status;
   return Look(path, &status) == 0 && S_ISREG(status.st_mode) && status.st_size > kSmall &&
-         (!cache_.HasFile(path) || ReadNote(path, kWhole) == 0) && !HasChanges(path);
+         (!cache_.HasFile(path) || !IsWhole(path)) && !HasChanges(path);
 }
 
 void LocalFiles::NoteArrived(const std::string& path, int64_t position, int64_t count) {
   struct stat status;
-  if (Look(path, &status) != 0 || status.st_size <= kSmall || ReadNote(path, kWhole) != 0) return;
+  if (Look(path, &status) != 0 || status.st_size <= kSmall || IsWhole(path)) return;
   int64_t end = position + count;
   bool is_whole = false;
   {
@@ -455,7 +301,7 @@ void LocalFiles::NoteArrived(const std::string& path, int64_t position, int64_t 
 void LocalFiles::NoteWhole(const std::string& path, bool is_whole) {
   struct stat status;
   if (Look(path, &status) != 0) return;
-  if ((ReadNote(path, kWhole) != 0) != is_whole) WriteNote(path, kWhole, is_whole);
+  if (IsWhole(path) != is_whole) SetWhole(path, is_whole);
   const std::lock_guard lock(arriving_);
   arrived_.erase(status.st_ino);
 }
@@ -487,33 +333,15 @@ std::string LocalFiles::ReplacedName(const std::string& path) {
   return cache_.GetTag(IdOf(path), kReplacedTag, bytes.data(), bytes.size()) ? bytes.data() : "";
 }
 
-void LocalFiles::NoteTimeStep(int64_t step) {
-  if (step != 0 && time_step_.exchange(step) != step) WriteNote("/", kTimeStep, step);
-}
-
-void LocalFiles::KeepTimeStep(int descriptor) const {
-  struct stat status;
-  if (time_step_ <= 1 || fstat(descriptor, &status) != 0) return;
-  timespec times[] = {{0, UTIME_OMIT}, status.st_mtim};
-  times[1].tv_nsec -= times[1].tv_nsec % time_step_;
-  utimensat(AT_FDCWD, ("/proc/self/fd/" + std::to_string(descriptor)).c_str(), times, 0);
-}
-
 // What comes from the remote
 
 int LocalFiles::Add(const std::string& path, const struct stat& there) {
   if (int error = EndLate(path)) return error;
-  std::unique_lock adding(adding_, std::defer_lock);
-  if (S_ISDIR(there.st_mode)) adding.lock();
-  const int made = names_.Find(path).With([&](int folder, const char* name) {
-    if (S_ISDIR(there.st_mode)) {  // its files are added, too
-      const mode_t mode = (there.st_mode & ALLPERMS) | S_IRWXU;
-      return mkdirat(folder, name, S_IRWXU) == 0 ? fchmodat(folder, name, mode, 0) : -1;
-    }
-    return MakeFile(folder, name, there);
-  });
-  if (made != 0) return errno;
-  if (S_ISDIR(there.st_mode)) NoteUnseen(path, true);
+  const auto add_file = [&](int folder, const char* name) { return MakeFile(folder, name, there); };
+  const int error = S_ISDIR(there.st_mode)  // its files are added, too
+                        ? AddFolder(path, (there.st_mode & ALLPERMS) | S_IRWXU)
+                        : ErrorOf(names().Find(path).With(add_file));
+  if (error != 0) return error;
   NoteThere(path, there);
   return 0;
 }
@@ -533,7 +361,7 @@ int LocalFiles::Replace(const std::string& path, const struct stat& there, std::
   unlink(made.c_str());  // since a kill
   if (MakeFile(AT_FDCWD, made.c_str(), there) != 0) return errno;
   if (int error = ErrnoOf(ChangeId(path, id))) return error;
-  const int result = names_.Find(path).With(
+  const int result = names().Find(path).With(
       [&](int folder, const char* name) { return renameat(AT_FDCWD, made.c_str(), folder, name); });
   if (result != 0) {
     const int error = errno;
@@ -545,8 +373,7 @@ int LocalFiles::Replace(const std::string& path, const struct stat& there, std::
 }
 
 int LocalFiles::Follow(const std::string& path, const struct stat& there, const std::function<void()>& tell) {
-  for (const char* note : {kDoubt, kChecksum})
-    if (ReadNote(path, note) != 0) WriteNote(path, note, 0);
+  EndDoubt(path);
   NoteWhole(path, false);
   if (!cache_.HasFile(path)) {
     const int error = ShowThere(path, there);
@@ -584,7 +411,7 @@ void LocalFiles::NoteStart() const {
 int LocalFiles::RestoreName(const std::string& id) {
   constexpr mode_t kPrivate = 0600;  // nobody knows who might read it
   if (id.starts_with(kDiscarded) || !Lacks(id) || !HasChanges(id)) return 0;
-  return names_.MakeFile(id, kPrivate).IsOpen() ? 0 : errno;
+  return names().MakeFile(id, kPrivate).IsOpen() ? 0 : errno;
 }
 
 int LocalFiles::SetSize(const std::string& path, int64_t size) {
@@ -595,10 +422,10 @@ int LocalFiles::SetSize(const std::string& path, int64_t size) {
 int LocalFiles::Show(const std::string& path, const struct stat& status) {
   struct stat writable = status;
   writable.st_mode |= S_IWUSR;
-  if (int error = names_.SetAttributes(path, writable)) return error;
-  const Descriptor file = names_.Open(path, O_WRONLY);
+  if (int error = names().SetAttributes(path, writable)) return error;
+  const Descriptor file = names().Open(path, O_WRONLY);
   if (!file.IsOpen() || ftruncate(file.Get(), status.st_size) != 0) return errno;
-  return names_.SetAttributes(path, status);
+  return names().SetAttributes(path, status);
 }
 
 int LocalFiles::ShowThere(const std::string& path, const struct stat& there) {
@@ -611,7 +438,7 @@ int LocalFiles::ShowPermissions(const std::string& folder, const struct stat& th
   struct stat status;
   if (int error = Look(folder, &status)) return error;
   status.st_mode = there.st_mode | S_IRWXU;
-  const int error = names_.SetAttributes(folder, status);
+  const int error = names().SetAttributes(folder, status);
   if (error == 0) NoteThere(folder, there);
   return error;
 }
@@ -622,27 +449,15 @@ void LocalFiles::NoteThere(const std::string& path, const struct stat& there) {
   if (Look(path, &here) == 0) NoteSamePermissions(path, here);
 }
 
-void LocalFiles::KeepReserve() const {
-  const std::string reserve = place_ + kReserve;
-  if (RoomBeside(reserve) < 4 * kReserveSize) return;
-  const Descriptor file(open(reserve.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-  if (file.IsOpen() && posix_fallocate(file.Get(), 0, kReserveSize) != 0) unlink(reserve.c_str());
-}
-
-bool LocalFiles::IsDiskFull() const {
-  return RoomBeside(place_ + kReserve) < kReserveSize;
-}
-
 void LocalFiles::GiveUpReserve() {
-  const std::string reserve = place_ + kReserve;
-  if (IsDiskFull() && unlink(reserve.c_str()) != 0)
-    (void)cache().Do(TarnCache_Method_StartCleanup, {0});  // what the remote has can be read again
+  if (disk_.IsFull() && !disk_.GiveUpReserve())
+    (void)cache_.Do(TarnCache_Method_StartCleanup, {0});  // what the remote has can be read again
 }
 
 std::vector<std::string> LocalFiles::SaveRest() {
   constexpr int kMostTimes = 5;  // what goes from the cache needs a moment
   std::vector<std::string> unsaved;
-  if (!IsDiskFull()) return unsaved;
+  if (!disk_.IsFull()) return unsaved;
   unsaved = ListChanged();
   for (int i = 0; i < kMostTimes && !unsaved.empty(); ++i) {
     if (i > 0) {

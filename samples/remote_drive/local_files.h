@@ -1,4 +1,4 @@
-// What is here of the remote's files: their names and attributes in a folder of this machine, and in a cache what they hold.
+// What is here of the remote's files: their names and attributes (noted_files.h), and in a cache what they hold.
 // Paths are those of the drive, and also the cache's ids. Results are 0 or an errno. Any thread may call.
 //
 //   LocalFiles files(place, &OnCacheEvent, Address(this));
@@ -17,28 +17,24 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "../cache_demo/cache.h"
 #include "../shared/whole_files.h"
+#include "cache_disk.h"
+#include "noted_files.h"
 #include "open_versions.h"
-#include "shown_times.h"
 #include "steady_paths.h"
 
-class LocalFiles {
+class LocalFiles : public NotedFiles {
  public:
   // `place` is the folder for all that is kept.
   LocalFiles(const std::string& place, TarnConnect_EventCallback callback, int64_t user_data);
   Failure Start(bool is_remote_there);
 
   Cache& cache() { return cache_; }
-  const Beneath& names() const { return names_; }
   OpenVersions& versions() { return versions_; }
   SteadyPaths& steady() { return steady_; }  // for who opens a file, and closes it by the same path
-  ShownTimes& times() { return times_; }
-  int Look(const std::string& path, struct stat* status) const;
-  bool Lacks(const std::string& path) const;  // surely: not for want of rights or memory
 
   // False only if the cache surely lacks it. Without memory, or once its disk has failed, it can't say: then changes would pass for
   // sent, and be dropped.
@@ -75,41 +71,17 @@ class LocalFiles {
   // What the remote has of the file, as far as is known here: `sent` is what the bytes here belong to.
   KnownVersions Known(const std::string& path);
   int Remember(const std::string& path, const KnownVersions& known);
-  // ChangeTimeOf the remote's file, from before its bytes were read; 0 for unknown, as while it is changed from here: after a kill it
-  // could pass for somebody else's. It stays with the name, and Known has it for files that are in the cache.
-  int64_t ChangeTime(const std::string& path) const;
-  void NoteChangeTime(const std::string& path, int64_t changed);
-  // False for what the remote may never have heard of, also before a kill.
-  bool HasBeenThere(const std::string& path) const;
-  // Whether the permissions of a file or folder were changed here since both sides had the same, or nobody knows. Else what is told
-  // there must not bring back these: somebody may have made it private.
-  bool HasOwnPermissions(const std::string& path, const struct stat& here) const;
-  void NoteSamePermissions(const std::string& path, const struct stat& here);
-  // Before they are set here.
-  void NoteOwnPermissions(const std::string& path) { WriteNote(path, kPermissions, -1); }
-  // Whether they never had the same, as far as is known.
-  bool HasNewPermissions(const std::string& path) const { return ReadNote(path, kPermissions) == 0; }
-  // Somebody may have changed the remote's file and kept its size and time, but mostly has only given it other permissions or one more
-  // name: what is here serves until it can be read anew. Who changes or replaces that first makes the remote's somebody else's.
-  bool IsInDoubt(const std::string& path) const { return ReadNote(path, kDoubt) != 0; }
-  void NoteDoubt(const std::string& path);
-  void BelieveDoubt(const std::string& path);
+  KnownVersions KnownToReplace(
+      const std::string& path);  // nothing if more was taken along than is known here
   // What the remote's file holds, before it is changed or replaced here: should its change time be another one when that arrives, then
   // nobody else has changed it. Not for one that would have to come for it, if it is large. For who holds no gate.
   void NoteChecksum(const std::string& path, bool is_remote_there);
-  void SetChecksum(const std::string& path, int64_t sum) { WriteNote(path, kChecksum, sum); }
   // Before its first change: from then on the file's own size and time say nothing of the remote's. What is missing of it has to
   // come soon, too: with the file there it may be lost at any time. ENOSPC for one that can't be here as a whole.
   int BeginChange(const std::string& path, bool needs_rest, bool is_remote_there);
   // Whether there is room for all of it, if need be in place of all files but the large ones that have changes, too.
   bool CanHold(const std::string& path, int64_t size);
   static constexpr int64_t kSmall = 1 << 20, kLarge = 4 << 20;
-
-  // What others had saved just before the file was renamed here went along with it, and nobody here has read that. Who deletes or
-  // replaces the file mustn't lose it: there it stays by a name beside this one, which the file had, or "" for none.
-  std::string TakenAlong(const std::string& path) const;
-  void NoteTakenAlong(const std::string& path, const std::string& name);
-  KnownVersions KnownToReplace(const std::string& path);  // Known without that
 
   // Whether some of a large file without changes may have yet to come from the remote: it has to be of the same version as the rest.
   bool LacksSome(const std::string& path);
@@ -121,32 +93,6 @@ class LocalFiles {
   // The name that a file had until another one took it, or was about to; "" for none. With the file it outlives a kill.
   int NoteReplaced(const std::string& path, const std::string& name);
   std::string ReplacedName(const std::string& path);
-
-  // Whether the remote has yet to hear of a folder's permissions and times: nothing else tells after a kill.
-  void NoteUntold(const std::string& folder, bool is_untold) { WriteNote(folder, kUntold, is_untold); }
-  bool IsUntold(const std::string& folder) const { return ReadNote(folder, kUntold) != 0; }
-
-  // Whether it hears of what a folder's permissions give to others only once it has the texts in that.
-  void NoteTextsFirst(const std::string& folder, bool go_first) { WriteNote(folder, kTextsFirst, go_first); }
-  bool SendsTextsFirst(const std::string& folder) const { return ReadNote(folder, kTextsFirst) != 0; }
-
-  // Whether the remote refuses what is changed in a folder: it would never arrive.
-  void NoteReadOnly(const std::string& folder, bool is_read_only) {
-    WriteNote(folder, kReadOnly, is_read_only);
-  }
-  bool IsReadOnly(const std::string& folder) const { return ReadNote(folder, kReadOnly) != 0; }
-
-  // Whether the names in a folder have yet to come from the remote: without that it isn't empty.
-  void NoteUnseen(const std::string& folder, bool is_unseen) { WriteNote(folder, kUnseen, is_unseen); }
-  bool IsUnseen(const std::string& folder) const {
-    const std::lock_guard lock(adding_);
-    return ReadNote(folder, kUnseen) != 0;
-  }
-
-  // The steps in which the remote keeps times (known_folder.h). What is changed here has such a time from the first: another one as
-  // soon as it has arrived would pass for somebody else's change.
-  void NoteTimeStep(int64_t step);
-  void KeepTimeStep(int descriptor) const;  // any that is open here, also with O_PATH
 
   // What the remote has of a file or folder that isn't here yet.
   int Add(const std::string& path, const struct stat& there);
@@ -170,10 +116,7 @@ class LocalFiles {
   int Forget(const std::string& path);
   void Delete(const std::string& path);  // what the cache has of a file whose name is gone
 
-  // Sending a file takes a few KiB here, for what the cache notes. So that a full disk doesn't hold it up, a file of some MiB lies
-  // beside the cache until then, and again once there is room.
-  void KeepReserve() const;
-  bool IsDiskFull() const;
+  const CacheDisk& disk() const { return disk_; }
   void GiveUpReserve();  // if the disk is full; without one what the remote has goes from the cache
   // For the end, when nobody uses the files: while the disk is full, what was written may be in memory alone. Returns the files for
   // which there is no room even without the reserve.
@@ -198,34 +141,18 @@ class LocalFiles {
   int EndLate(const std::string& path);  // tries again, at and below a path; ENOSPC if one stays
 
  private:
-  static constexpr char kPermissions[] = "user.permissions";
-  static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
-  static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";
-  static constexpr char kDoubt[] = "user.doubt";  // the change time that the bytes here belong to
-  static constexpr char kTextsFirst[] = "user.texts-first";
-  static constexpr char kTakenAlong[] = "user.taken-along", kWhole[] = "user.whole";
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
-  void MendNotes();
   bool Is(Status status, const std::string& path);
   int SetSize(const std::string& path, int64_t size);
-  bool HasRoomFor(int64_t size) const;
   std::string IdOf(const std::string& path);
   void NoteThere(const std::string& path, const struct stat& there);            // it shows here
   static int MakeFile(int folder, const char* name, const struct stat& there);  // -1 for a failure
   std::string NewDiscardedId(const std::string& path);
-  ssize_t Note(const std::string& path, const std::function<ssize_t(const char* file)>& call,
-               bool is_written = false) const;
-  int64_t ReadNote(const std::string& path, const char* name) const;  // 0 without one
-  void WriteNote(const std::string& path, const char* name, int64_t value);
-  void WriteNote(const std::string& path, const char* name, std::string_view bytes);
 
-  const std::string place_;
-  const Beneath names_;
+  const CacheDisk disk_;
   Cache cache_;
 
-  mutable std::mutex adding_;  // held until a new folder's note is there
-  mutable std::mutex noting_;  // held while a file has other permissions for that
-  std::mutex opening_;         // held while the cache hears a size, which nobody can change then
+  std::mutex opening_;  // held while the cache hears a size, which nobody can change then
 
   std::mutex arriving_;  // guards the next one
   // What has come of large files that aren't whole: where each piece begins, and ends.
@@ -242,8 +169,6 @@ class LocalFiles {
 
   OpenVersions versions_;
   SteadyPaths steady_;
-  mutable ShownTimes times_;
-  std::atomic<int64_t> time_step_ = 0;
 
   std::atomic<bool> has_late_ = false;  // usually nobody needs the lock
   std::mutex late_mutex_;  // guards the list, and the ids in it; held while the cache changes them

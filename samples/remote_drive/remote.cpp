@@ -16,9 +16,6 @@ namespace {
 
 constexpr char kOffline[] = ".offline";
 
-int ErrorOf(int result) {
-  return result < 0 ? errno : 0;
-}
 int UnlessMissing(int result) {
   return result < 0 && errno != ENOENT ? errno : 0;
 }

@@ -157,7 +157,7 @@ void Transfers::OnFlush(Event event) {
   } else {
     failed.waited_for = failed.in_a_row;
     if (!failed.is_refused && remote_.IsThere()) {
-      if (failed.in_a_row >= kMostTimes && files_.IsDiskFull()) pieces_.Add(path);
+      if (failed.in_a_row >= kMostTimes && files_.disk().IsFull()) pieces_.Add(path);
       files_.GiveUpReserve();
     }
     event.Set(TarnCache_BeforeFlush_Postpone, 1 << std::min(failed.in_a_row, kLongest));

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <string>
 #include <utility>
 #include <vector>
@@ -72,6 +73,11 @@ class Beneath {
  private:
   Descriptor root_;
 };
+
+// What a system call has come to: 0 or an errno.
+inline int ErrorOf(int result) {
+  return result < 0 ? errno : 0;
+}
 
 int GetStatusNow(int folder, const char* name, struct stat* status);
 int GetStatusNow(int file, struct stat* status);

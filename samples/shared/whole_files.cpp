@@ -29,10 +29,6 @@ struct Name {
   const char* name;
 };
 
-int ErrorOf(int result) {
-  return result < 0 ? errno : 0;
-}
-
 int Rename(const Name& from, const Name& to, unsigned flags = 0) {
   return renameat2(from.folder, from.name, to.folder, to.name, flags);
 }

@@ -1,0 +1,97 @@
+// What others have just saved, and nobody here has seen, isn't lost with the file that it is in.
+#include <cerrno>
+#include <chrono>
+
+#include "../shared/hidden_names.h"
+#include "drive.h"
+#include "now.h"
+
+// The name of the document whose last version this is: a file that had it, until a new one has taken it. Else "".
+std::string RemoteDrive::SavedAs(const std::string& path) {
+  struct stat status;
+  const std::string former = former_names_.Find(path);
+  return former.empty() || files_.Look(former, &status) != 0 ? "" : NameOf(former);
+}
+
+// Who had it open when it was renamed here still changes that one.
+void RemoteDrive::NoteSavedElsewhere(const std::string& path, ino_t there) {
+  if (path.empty()) return;
+  former_names_.NoteChanged(path, there);
+  const std::string name = SavedAs(path);
+  if (!name.empty() && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, name);
+  const std::lock_guard lock(mutex_);
+  saved_elsewhere_[path] = Now();
+}
+
+// A program that keeps one backup has renamed the old document to that, and with it what others had saved just before. The next save,
+// by whoever, replaces it: so theirs gets a name of its own, too.
+void RemoteDrive::KeepBackups() {
+  std::set<std::string> backups;
+  {
+    const std::lock_guard lock(mutex_);
+    backups.swap(backups_);
+  }
+  for (const std::string& path : backups) {
+    const int error = KeepBackup(path);
+    const std::lock_guard lock(mutex_);
+    if (error == EAGAIN || error == EBUSY || error == ENETDOWN) backups_.insert(path);
+  }
+}
+
+// Once there is a new one: somebody may save that at once.
+int RemoteDrive::KeepBackupOf(const std::string& document, int result) {
+  const std::string path = former_names_.FindNewName(document);
+  if (result == 0 && !path.empty() && remote_.Answers()) (void)KeepBackup(path);
+  return result;
+}
+
+int RemoteDrive::KeepBackup(const std::string& path) {
+  if (IsHidden(path) || files_.TakenAlong(path).empty()) return 0;
+  if (SavedAs(path).empty() || files_.HasChanges(path)) return EAGAIN;  // it may be none yet
+  if (int error = comparison_.Look(path)) return error;
+  const NameGate::Pass writing(writing_, NameGate::kChange, {path});
+  {
+    const NameGate::Pass pass(gate_, NameGate::kChange, {path});
+    if (files_.TakenAlong(path).empty() || SavedAs(path).empty()) return EAGAIN;
+    if (int error = remote_.KeepBeside(path, files_.Known(path), former_names_.Find(path))) return error;
+    files_.NoteTakenAlong(path, "");
+    files_.NoteChangeTime(path, 0);
+    const std::lock_guard lock(mutex_);
+    saved_elsewhere_.erase(path);
+  }
+  // Some programs write the next backup into this one: so it becomes a file of its own again, unless that takes long.
+  struct stat status;
+  if (files_.Look(path, &status) == 0 && status.st_size < LocalFiles::kLarge) (void)files_.SendAnew(path);
+  return 0;
+}
+
+// For who deletes, renames or replaces the file. What has come while that was on its way, perhaps behind others, no program can know.
+void RemoteDrive::KeepJustSaved(const std::string& path) {
+  constexpr std::chrono::seconds kJustNow{1};
+  {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(saved_elsewhere_, [&](const auto& saved) { return Now() > saved.second + kJustNow; });
+    if (!saved_elsewhere_.contains(path)) return;
+  }
+  if (files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
+}
+
+// The same for who changes it through a handle that he had before. What he only adds leaves theirs as it is.
+void RemoteDrive::KeepUnknown(const std::string& path, int64_t handle, int64_t start) {
+  struct stat here;
+  const bool is_unknown = handle != 0 && !IsHidden(path) &&
+                          fstat(ServedFolder::DescriptorOf(handle), &here) == 0 && start < here.st_size &&
+                          files_.versions().IsOlder(handle, here.st_ino);
+  if (is_unknown && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
+}
+
+// From now on somebody here knows what others have saved.
+void RemoteDrive::NoteRead(const std::string& path) {
+  {
+    const std::lock_guard lock(mutex_);
+    saved_elsewhere_.erase(path);
+  }
+  const bool is_newer = !files_.TakenAlong(path).empty() && !files_.HasChanges(path) && !news_.Has(path) &&
+                        comparison_.Look(path) == 0;
+  if (is_newer) files_.NoteTakenAlong(path, "");
+}

@@ -1,0 +1,119 @@
+// The drive's files in a folder of this machine: their names and attributes, and with each what its drive has to know of it after a kill,
+// too. Such notes are attributes of the files ("user.…") and go with them when those are renamed. Paths are those of the drive.
+// Any thread may call.
+//
+//   if (files.IsInDoubt("/letter")) …
+//   files.NoteTakenAlong("/letter.bak", "letter");
+#pragma once
+
+#include <sys/stat.h>
+#include <sys/types.h>
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "../shared/beneath.h"
+#include "shown_times.h"
+
+class NotedFiles {
+ public:
+  const Beneath& names() const { return names_; }
+  ShownTimes& times() { return times_; }
+  int Look(const std::string& path, struct stat* status) const;  // 0 or an errno
+  bool Lacks(const std::string& path) const;                     // surely: not for want of rights or memory
+
+  // ChangeTimeOf the remote's file, from before its bytes were read; 0 for unknown, as while it is changed from here: after a kill it
+  // could pass for somebody else's. It stays with the name.
+  int64_t ChangeTime(const std::string& path) const { return ReadNote(path, kChangeTime); }
+  void NoteChangeTime(const std::string& path, int64_t changed);
+  // False for what the remote may never have heard of, also before a kill.
+  bool HasBeenThere(const std::string& path) const;
+  // Somebody may have changed the remote's file and kept its size and time, but mostly has only given it other permissions or one more
+  // name: what is here serves until it can be read anew. Who changes or replaces that first makes the remote's somebody else's.
+  bool IsInDoubt(const std::string& path) const { return ReadNote(path, kDoubt) != 0; }
+  void NoteDoubt(const std::string& path);
+  void BelieveDoubt(const std::string& path);
+  void SetChecksum(const std::string& path, int64_t sum) { WriteNote(path, kChecksum, sum); }
+
+  // Whether the permissions of a file or folder were changed here since both sides had the same, or nobody knows. Else what is told
+  // there must not bring back these: somebody may have made it private.
+  bool HasOwnPermissions(const std::string& path, const struct stat& here) const {
+    return ReadNote(path, kPermissions) != here.st_mode;
+  }
+  void NoteSamePermissions(const std::string& path, const struct stat& here) {
+    WriteNote(path, kPermissions, here.st_mode);
+  }
+  // Before they are set here.
+  void NoteOwnPermissions(const std::string& path) { WriteNote(path, kPermissions, -1); }
+  // Whether they never had the same, as far as is known.
+  bool HasNewPermissions(const std::string& path) const { return ReadNote(path, kPermissions) == 0; }
+
+  // What others had saved just before the file was renamed here went along with it, and nobody here has read that. Who deletes or
+  // replaces the file mustn't lose it: there it stays by a name beside this one, which the file had, or "" for none.
+  std::string TakenAlong(const std::string& path) const;
+  void NoteTakenAlong(const std::string& path, const std::string& name);
+
+  // Whether the remote has yet to hear of a folder's permissions and times: nothing else tells after a kill.
+  void NoteUntold(const std::string& folder, bool is_untold) { WriteNote(folder, kUntold, is_untold); }
+  bool IsUntold(const std::string& folder) const { return ReadNote(folder, kUntold) != 0; }
+
+  // Whether it hears of what a folder's permissions give to others only once it has the texts in that.
+  void NoteTextsFirst(const std::string& folder, bool go_first) { WriteNote(folder, kTextsFirst, go_first); }
+  bool SendsTextsFirst(const std::string& folder) const { return ReadNote(folder, kTextsFirst) != 0; }
+
+  // Whether the remote refuses what is changed in a folder: it would never arrive.
+  void NoteReadOnly(const std::string& folder, bool is_read_only) {
+    WriteNote(folder, kReadOnly, is_read_only);
+  }
+  bool IsReadOnly(const std::string& folder) const { return ReadNote(folder, kReadOnly) != 0; }
+
+  // Whether the names in a folder have yet to come from the remote: without that it isn't empty.
+  void NoteUnseen(const std::string& folder, bool is_unseen) { WriteNote(folder, kUnseen, is_unseen); }
+  bool IsUnseen(const std::string& folder) const {
+    const std::lock_guard lock(adding_);
+    return ReadNote(folder, kUnseen) != 0;
+  }
+
+  // The steps in which the remote keeps times (known_folder.h). What is changed here has such a time from the first: another one as
+  // soon as it has arrived would pass for somebody else's change.
+  void NoteTimeStep(int64_t step);
+  void KeepTimeStep(int descriptor) const;  // any that is open here, also with O_PATH
+
+ protected:
+  // `place` is the folder for all that is kept. StartNotes is called before the first note.
+  explicit NotedFiles(const std::string& place) : place_(place), names_((place + "/names").c_str()) {}
+  ~NotedFiles() = default;
+  void StartNotes();
+  int AddFolder(const std::string& path, mode_t mode);  // one that is unseen from the first; 0 or an errno
+
+  int64_t Checksum(const std::string& path) const { return ReadNote(path, kChecksum); }
+  bool IsWhole(const std::string& path) const { return ReadNote(path, kWhole) != 0; }
+  void SetWhole(const std::string& path, bool is_whole) { WriteNote(path, kWhole, is_whole); }
+  void EndDoubt(const std::string& path);  // what was known of the last version says nothing of this one
+
+  const std::string place_;
+
+ private:
+  static constexpr char kPermissions[] = "user.permissions", kChangeTime[] = "user.changed";
+  static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
+  static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";
+  static constexpr char kDoubt[] = "user.doubt";  // the change time that the bytes here belong to
+  static constexpr char kTextsFirst[] = "user.texts-first";
+  static constexpr char kTakenAlong[] = "user.taken-along", kWhole[] = "user.whole";
+  void MendNotes();
+  ssize_t Note(const std::string& path, const std::function<ssize_t(const char* file)>& call,
+               bool is_written = false) const;
+  int64_t ReadNote(const std::string& path, const char* name) const;  // 0 without one
+  void WriteNote(const std::string& path, const char* name, int64_t value);
+  void WriteNote(const std::string& path, const char* name, std::string_view bytes);
+
+  const Beneath names_;
+  mutable std::mutex adding_;  // held until a new folder's note is there
+  mutable std::mutex noting_;  // held while a file has other permissions for that
+  mutable ShownTimes times_;
+  std::atomic<int64_t> time_step_ = 0;
+};
