@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "../memory_drive/event.h"
+
 // Why something failed, as "CODE TEXT"; empty when nothing did.
 using Failure = std::string;
 
@@ -44,9 +46,6 @@ class Cache {
   void* const cache_;
 };
 
-inline int64_t Address(const void* value) {
-  return static_cast<int64_t>(reinterpret_cast<intptr_t>(value));
-}
 inline int64_t Address(const std::string& text) {
   return Address(text.c_str());
 }

@@ -213,7 +213,9 @@ int ServedFolder::Rename(const std::string& from, const std::string& to) {
   if (!exists && IsHidden(to, kReplaced) && files_.Link(from, to) == 0) return 0;
   const int result = Result(files_.Rename(from, to));
   if (result == 0 && IsHidden(from, kReplaced)) Unlink(from);  // two names of one file both stay
-  return result;
+  // What is to go is a file or an empty folder, but another one may just have taken its name.
+  const bool is_other = result == 0 && IsHidden(to) && !files_.List(to).empty();
+  return is_other && files_.Rename(to, from, RENAME_NOREPLACE) == 0 ? -ENOTEMPTY : result;
 }
 
 int ServedFolder::GetAttr(const std::string& path, Event& event) {

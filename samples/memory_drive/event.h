@@ -7,6 +7,11 @@
 #include <cstring>
 #include <string_view>
 
+// A text, number or buffer as a method's parameter.
+inline int64_t Address(const void* value) {
+  return reinterpret_cast<intptr_t>(value);
+}
+
 class Event {
  public:
   Event(int32_t count, int64_t* values, int32_t* lengths)

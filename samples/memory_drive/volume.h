@@ -9,6 +9,8 @@
 #include <thread>
 #include <utility>
 
+#include "event.h"
+
 class Volume {
  public:
   Volume(TarnConnect_EventCallback callback, void* user_data)
@@ -60,7 +62,5 @@ class Volume {
   const char* ErrorText() { return TarnConnect_TARN_GetLastError(object_); }
 
  private:
-  static int64_t Address(const void* value) { return reinterpret_cast<intptr_t>(value); }
-
   void* object_;
 };

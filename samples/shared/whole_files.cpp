@@ -8,14 +8,17 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <optional>
 #include <random>
 #include <set>
 #include <span>
+#include <thread>
 
 #include "access_list.h"
 #include "attributes.h"
@@ -116,12 +119,41 @@ bool HasChecksum(const Name& path, int64_t size, int64_t checksum) {
   return count == 0 && sum == checksum;
 }
 
+// Where files can't change places, as on NFS, SMB and sshfs: who looks at a name, and then replaces what has it, keeps others who do the
+// same out meanwhile. Of two who save at once the second would else replace what he hasn't seen.
+class Turn {
+ public:
+  explicit Turn(const Name& name) : folder_(name.folder), lock_(NameOfLock(name.name)) {
+    constexpr std::chrono::milliseconds kPause{20}, kLongest{10'000};  // whoever was killed has left it
+    for (auto waited = kPause; !Take() && errno == EEXIST && waited < kLongest; waited += kPause)
+      std::this_thread::sleep_for(kPause);
+  }
+  ~Turn() { unlinkat(folder_, lock_.c_str(), 0); }
+  Turn(const Turn&) = delete;
+  Turn& operator=(const Turn&) = delete;
+
+ private:
+  static std::string NameOfLock(const std::string& name) {
+    return kArriving +
+           Digits(static_cast<size_t>(AddToChecksum(kFirstChecksum, name.data(), name.size())), 16);
+  }
+  bool Take() const {
+    return Descriptor(openat(folder_, lock_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)).IsOpen();
+  }
+
+  const int folder_;
+  const std::string lock_;
+};
+
 // Somebody may save the file after the last look at it. So the two change places where that is possible, and what comes out is looked
-// at once more. EEXIST if there was none, and is one now.
-int Replace(const Name& from, const Name& to, const struct stat& last_seen) {
+// at once more. EEXIST if there was none, and is one now. EINVAL where it isn't possible, for who has no turn.
+int Replace(const Name& from, const Name& to, const struct stat& last_seen, bool has_turn) {
   const bool was_free = last_seen.st_mode == 0;
-  if (was_free || Rename(from, to, RENAME_EXCHANGE) != 0)
+  if (Rename(from, to, was_free ? RENAME_NOREPLACE : RENAME_EXCHANGE) != 0) {
+    if (errno == EINVAL && !has_turn) return EINVAL;
     return was_free || errno == ENOENT ? RenameToFreeName(from, to) : ErrorOf(Rename(from, to));
+  }
+  if (was_free) return 0;
   struct stat now;
   if (GetStatusNow(from.folder, from.name, &now) != 0) return 0;
   if (now.st_ino == last_seen.st_ino && VersionOf(now) == VersionOf(last_seen)) {
@@ -383,11 +415,15 @@ int RenameToFreeName(const Place& from, const Place& to) {
 
 int RenameKnown(int folder, const std::string& name, const Place& to, const KnownVersions& known) {
   constexpr int kMostTimes = 10;  // networks may remember that it is free
+  std::optional<Turn> turn;
   int error = EEXIST;
   for (int i = 0; error == EEXIST && i < kMostTimes; ++i) {
     struct stat seen = {};
     error = SetAsideUnlessKnown(to, known, &seen);
-    if (error == 0) error = Replace({folder, name.c_str()}, NameOf(to), seen);
+    if (error == 0) error = Replace({folder, name.c_str()}, NameOf(to), seen, turn.has_value());
+    if (error != EINVAL || turn) continue;
+    turn.emplace(NameOf(to));
+    error = EEXIST;
   }
   return error;
 }

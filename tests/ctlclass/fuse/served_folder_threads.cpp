@@ -680,6 +680,36 @@ TEST_CASE("of two who delete a name, one on the volume and one beside it, one he
   }
 }
 
+TEST_CASE("a folder that takes an open file's name beside the volume doesn't go in place of that") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  const fs::path file = volume.beside / "file", folder = volume.beside / "folder";
+  const struct {
+    const char* what;
+    std::function<int(const fs::path& at)> change;
+  } cases[] = {
+      {"deleted", [](const fs::path& at) { return unlink((at / "file").c_str()); }},
+      {"replaced", [](const fs::path& at) { return rename((at / "new").c_str(), (at / "file").c_str()); }}};
+  for (const auto& c : cases) {
+    CAPTURE(c.what);
+    fs::create_directory(folder);
+    for (const fs::path& each : {file, volume.beside / "new", folder / "letter"})
+      std::ofstream(each) << "text";
+    const int opened = volume.Open("file", O_RDONLY);
+    bool is_first = true;
+    volume.SetOthers([&](int32_t event_id, ::Event&) {
+      if (event_id != FUSE_Event_Rename || !std::exchange(is_first, false)) return;
+      fs::rename(file, volume.beside / "old");
+      fs::rename(folder, file);
+    });
+    CHECK(c.change(volume.at) == -1);
+    volume.SetOthers(nullptr);
+    close(opened);
+    CHECK(fs::exists(file / "letter"));
+    fs::remove_all(file);
+  }
+}
+
 TEST_CASE("no file has the number that another one had when the volume was mounted before") {
   BesideFolder volume;
   if (!volume.IsMounted()) return;

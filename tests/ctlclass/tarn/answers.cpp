@@ -54,7 +54,7 @@ struct RefusingTarn : Refusing {
 
 struct RefusingFuse : Refusing {
   std::atomic<int> opens_to_read{0};  // alone
-  void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(this), nullptr, 0);
+  void* volume = TarnConnect_FUSE_Create(&OnEvent, Address(this), nullptr, 0);
 
   bool Mount() {
     REQUIRE(Call(FUSE_Method_Initialize, kProduct) == 0);
@@ -63,7 +63,7 @@ struct RefusingFuse : Refusing {
   ~RefusingFuse() { TarnConnect_FUSE_Destroy(volume); }
 
   int Call(int32_t method, const char* text) {
-    int64_t values[] = {reinterpret_cast<intptr_t>(text)};
+    int64_t values[] = {Address(text)};
     return TarnConnect_FUSE_Do(volume, method, 1, values, nullptr, nullptr);
   }
 

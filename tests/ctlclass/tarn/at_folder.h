@@ -16,12 +16,12 @@
 #include "mounted.h"
 #include "platform/files/temp_folder.h"
 
-struct Place {
+struct MountingPoint {
   tarn::platform::TempFolder folder;
   std::string at = folder.Host("at");
 };
 
-struct AtFolder : Place, Mounted {
+struct AtFolder : MountingPoint, Mounted {
   // False where the machine lets nobody mount.
   bool Mount(std::initializer_list<int> features = {}) {
     for (int feature : features) TarnConnect_TARN_Set(volume.Object(), feature, 0, 1, 0);
@@ -37,15 +37,14 @@ struct AtFolder : Place, Mounted {
     std::filesystem::create_directory(other);
     constexpr int64_t kSymbolicLink = 0x10000;
     int64_t session = 0;
-    return volume.Call(TARN_Method_AddMountingPoint, {reinterpret_cast<intptr_t>(other.c_str()),
-                                                      kSymbolicLink, reinterpret_cast<intptr_t>(&session)}) ==
-           0;
+    return volume.Call(TARN_Method_AddMountingPoint,
+                       {Address(other.c_str()), kSymbolicLink, Address(&session)}) == 0;
   }
 
   bool TakeAway(const std::string& folder_at) {
     int64_t session = 0;
-    return volume.Call(TARN_Method_RemoveMountingPoint, {-1, reinterpret_cast<intptr_t>(folder_at.c_str()), 0,
-                                                         reinterpret_cast<intptr_t>(&session)}) == 0;
+    return volume.Call(TARN_Method_RemoveMountingPoint,
+                       {-1, Address(folder_at.c_str()), 0, Address(&session)}) == 0;
   }
 
   std::string operator/(const char* name) const { return at + "/" + name; }

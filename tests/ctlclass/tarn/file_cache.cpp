@@ -10,8 +10,7 @@ using namespace tarn::platform::driver;
 TEST_CASE("the driver borrows memory while the volume's cache is in the application") {
   Mounted mounted;
   void* volume = mounted.volume.Object();
-  CHECK(mounted.volume.Call(TARN_Method_Config,
-                            {reinterpret_cast<intptr_t>("UserModeFileCacheSize=0x20000")}) == 0);
+  CHECK(mounted.volume.Call(TARN_Method_Config, {Address("UserModeFileCacheSize=0x20000")}) == 0);
   mounted.Mount();
   CHECK(TarnConnect_TARN_Set(volume, TARN_Property_FileCacheMode, 0, 3, 0) == 0);
   CacheMemory& memory = AllStorages().front()->settings.cache_memory;
@@ -35,7 +34,7 @@ TEST_CASE("a volume whose device is gone leaves the memory to the next one") {
   } rows[] = {{"UserModeFileCacheSize=0x10000", 0x10000}, {"UserModeFileCacheSize=0x20000", 0x20000}};
   for (auto& row : rows) {
     Mounted mounted;
-    CHECK(mounted.volume.Call(TARN_Method_Config, {reinterpret_cast<intptr_t>(row.setting)}) == 0);
+    CHECK(mounted.volume.Call(TARN_Method_Config, {Address(row.setting)}) == 0);
     mounted.Mount();
     CHECK(TarnConnect_TARN_Set(mounted.volume.Object(), TARN_Property_FileCacheMode, 0, 3, 0) == 0);
     const std::shared_ptr<Storage> storage = AllStorages().front();

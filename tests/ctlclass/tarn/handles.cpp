@@ -112,7 +112,7 @@ TEST_CASE("what is open in a folder goes on under the new name when that is rena
     Listener on;
     if (stays_open) {
       const char* setting = "FastRenameMove=True";
-      REQUIRE(on.volume.Call(TARN_Method_Config, {reinterpret_cast<intptr_t>(setting)}) == 0);
+      REQUIRE(on.volume.Call(TARN_Method_Config, {Address(setting)}) == 0);
     }
     on.Mount();
     VolumeFile folder, file;
@@ -166,8 +166,7 @@ TEST_CASE("a file is served while another handle leads to one of the machine") {
   bool leads_away = true;
   on.on_event = [&](int32_t id, Event& event) {
     if (id != TARN_Event_OpenFile || !std::exchange(leads_away, false)) return false;
-    auto address = [](const void* pointer) { return reinterpret_cast<intptr_t>(pointer); };
-    CHECK(on.volume.Call(TARN_Method_RouteToFile, {address(&event.Int64(6)), address(real.c_str()), 0}) == 0);
+    CHECK(on.volume.Call(TARN_Method_RouteToFile, {Address(&event.Int64(6)), Address(real.c_str()), 0}) == 0);
     return true;
   };
   VolumeFile routed = on.Open();
@@ -229,7 +228,7 @@ TEST_CASE("questions about files that aren't open name them, also when events ha
   };
   TarnConnect_TARN_Set(mounted.volume.Object(), TARN_Property_UseReparsePoints, 0, 1, 0);
   for (const char* setting : {"UpdateFileMetadataOnOpen=True", "OmitEventFilenames=True"})
-    CHECK(mounted.volume.Call(TARN_Method_Config, {reinterpret_cast<intptr_t>(setting)}) == 0);
+    CHECK(mounted.volume.Call(TARN_Method_Config, {Address(setting)}) == 0);
   mounted.Mount();
   VolumeFile file;
   CHECK(mounted.client.Open(At(u"\\a", CreateDisposition::kOpen), &file) == 0);

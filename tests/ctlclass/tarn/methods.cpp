@@ -19,10 +19,6 @@ using tarn::platform::SystemError;
 
 namespace {
 
-int64_t Address(const void* pointer) {
-  return reinterpret_cast<intptr_t>(pointer);
-}
-
 int Config(Mounted& mounted, const char* setting) {
   return mounted.volume.Call(TARN_Method_Config, {Address(setting)});
 }

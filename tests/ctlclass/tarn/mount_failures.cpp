@@ -17,10 +17,6 @@ namespace {
 constexpr uint32_t kInsertMedia = 0x242008;
 constexpr int kStorageOfOlderBus = 1237;
 
-int64_t Address(const void* pointer) {
-  return reinterpret_cast<intptr_t>(pointer);
-}
-
 int64_t Get(Mounted& mounted, int32_t property) {
   return TarnConnect_TARN_Get(mounted.volume.Object(), property, 0, 0, nullptr);
 }

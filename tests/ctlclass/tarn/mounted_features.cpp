@@ -179,8 +179,7 @@ TEST_CASE("only one program is the first to make an attribute, also in two folde
   const std::string other = volume.folder.Host("other");
   std::filesystem::create_directory(other);
   int64_t session = 0;
-  auto address = [](const void* at) { return reinterpret_cast<intptr_t>(at); };
-  REQUIRE(volume.volume.Call(TARN_Method_AddMountingPoint, {address(other.c_str()), 0, address(&session)}) ==
+  REQUIRE(volume.volume.Call(TARN_Method_AddMountingPoint, {Address(other.c_str()), 0, Address(&session)}) ==
           0);
   volume.on_event = [&](int32_t event_id, Event& event) {
     if (event_id == TARN_Event_QueryEa) usleep(100'000);  // the other one looks, too, if he may
@@ -321,7 +320,7 @@ TEST_CASE("a program hears why its file wasn't deleted") {
 TEST_CASE("programs see a volume's own limits") {
   KernelVolume volume;
   const char* const clusters = "ClusterSize=4096";
-  REQUIRE(volume.volume.Call(TARN_Method_Config, {reinterpret_cast<intptr_t>(clusters)}) == 0);
+  REQUIRE(volume.volume.Call(TARN_Method_Config, {Address(clusters)}) == 0);
   TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_MaxFileNameLength, 0, 10, 0);
   TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_MaxFilePathLength, 0, 15, 0);
   if (!volume.Mount()) return;

@@ -28,10 +28,6 @@ bool AnswerOwner(Event& event, unsigned mode) {
   return true;
 }
 
-int64_t Address(const char* text) {
-  return reinterpret_cast<intptr_t>(text);
-}
-
 // 0, or an error. It has been told already when this returns, unless the kernel holds it up.
 int32_t TellOf(AtFolder& volume, const char* path, int64_t action, const char* new_path = "") {
   constexpr int64_t kSynchronous = 1;
@@ -73,7 +69,7 @@ TEST_CASE("a permission that is taken behind the volume counts once the kernel a
       return AnswerOwner(event, mode);
     };
     if (geteuid() != 0 || !volume.Mount()) return;
-    const auto lifetime = reinterpret_cast<intptr_t>("UnusedMetadataLifetime=50");
+    const auto lifetime = Address("UnusedMetadataLifetime=50");
     REQUIRE(volume.volume.Call(TARN_Method_Config, {lifetime}) == 0);
     TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_MetadataCacheEnabled, 0, is_kept, 0);
     const std::string file = volume / "file";
@@ -177,13 +173,12 @@ TEST_CASE(
     "a permission that is taken by a name which came behind the volume counts for the file's first one") {
   AtFolder volume;
   std::atomic<unsigned> mode{0644};
-  auto address = [](const char* text) { return reinterpret_cast<intptr_t>(text); };
   volume.on_event = [&](int32_t event_id, Event& event) {
     const std::string_view name = event_id == TARN_Event_GetFileInfo ? event.Text(0) : "";
     if (event_id == TARN_Event_GetFileSecurity && std::string_view(event.Text(0)) != "\\")
       return AnswerOwner(event, mode);
     if (name != "\\link") return false;
-    event.Set(TARN_GetFileInfo_FileName, address("\\file"));
+    event.Set(TARN_GetFileInfo_FileName, Address("\\file"));
     volume.files.Handle(event_id, event);
     event.Set(TARN_GetFileInfo_HardLinkCount, 2);
     event.SetText(TARN_GetFileInfo_RealFileName, "link");
@@ -227,9 +222,8 @@ TEST_CASE("a file whose every open is routed still has an owner, and can be chan
   const std::string real = volume.folder.Host("real"), file = volume / "file";
   volume.on_event = [&](int32_t event_id, Event& event) {
     if (event_id != TARN_Event_OpenFile || std::string_view(event.Text(0)) != "\\file") return false;
-    auto address = [](const void* at) { return reinterpret_cast<intptr_t>(at); };
-    const int64_t file_ref = address(&event.Int64(TARN_OpenFile_FileRef));
-    return volume.volume.Call(TARN_Method_RouteToFile, {file_ref, address(real.c_str()), 0}) == 0;
+    const int64_t file_ref = Address(&event.Int64(TARN_OpenFile_FileRef));
+    return volume.volume.Call(TARN_Method_RouteToFile, {file_ref, Address(real.c_str()), 0}) == 0;
   };
   if (!volume.Mount()) return;
   REQUIRE(TryOpen(file, O_CREAT | O_WRONLY, 0640) == 0);

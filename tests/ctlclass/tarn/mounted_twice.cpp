@@ -55,9 +55,8 @@ TEST_CASE("what is added to a routed file through two folders at once all stays"
   const std::string real = volume.folder.Host("real");
   volume.on_event = [&](int32_t event_id, Event& event) {
     if (event_id != TARN_Event_OpenFile || std::string_view(event.Text(0)) != "\\log") return false;
-    auto address = [](const void* at) { return reinterpret_cast<intptr_t>(at); };
-    const int64_t file_ref = address(&event.Int64(TARN_OpenFile_FileRef));
-    return volume.volume.Call(TARN_Method_RouteToFile, {file_ref, address(real.c_str()), 0}) == 0;
+    const int64_t file_ref = Address(&event.Int64(TARN_OpenFile_FileRef));
+    return volume.volume.Call(TARN_Method_RouteToFile, {file_ref, Address(real.c_str()), 0}) == 0;
   };
   if (!volume.Mount()) return;
   REQUIRE(mknod((volume.at + "/log").c_str(), S_IFREG | 0600, 0) == 0);

@@ -90,7 +90,7 @@ class Program {
 };
 
 // Counts what the application has open.
-struct Counted : Place {
+struct Counted : MountingPoint {
   std::atomic<int> open_count{0};
   MemoryFiles files{volume};
   Volume volume{&OnEvent, this};

@@ -1,0 +1,39 @@
+// Several drives save a document at once on a remote that can't exchange files, as NFS: here a volume.
+#include <atomic>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "ctlclass/tarn/at_folder.h"
+#include "shared/whole_files.h"
+
+TEST_CASE("of those who save at once nobody replaces what he hasn't seen") {
+  constexpr int kSavers = 3, kRounds = 30;
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const Beneath remote(volume.at.c_str());
+  for (int round = 0; round < kRounds; ++round) {
+    const std::string document = "/letter" + std::to_string(round);
+    std::ofstream(volume.at + document) << "start";
+    struct stat first;
+    REQUIRE(remote.GetStatus(document, &first) == 0);
+    std::atomic<int> ready{0};
+    std::vector<std::jthread> savers;
+    for (int i = 0; i < kSavers; ++i)
+      savers.emplace_back([&, i] {
+        WholeFiles files(remote, std::to_string(i));
+        const std::string text = "text " + std::to_string(i);
+        KnownVersions known{VersionOf(first), VersionOf(first)};
+        CHECK(files.Send(document, 0, text.data(), std::ssize(text)) == 0);
+        CHECK(files.Complete(document, first, &known) == 0);
+        for (++ready; ready < kSavers;) std::this_thread::yield();
+        CHECK(files.Replace(document, known) == 0);
+      });
+    savers.clear();
+    std::string all;
+    for (const std::string& name : remote.List("/"))
+      if (("/" + name).starts_with(document)) all += ReadAll(volume.at + "/" + name);
+    for (int i = 0; i < kSavers; ++i) CHECK(all.find("text " + std::to_string(i)) != std::string::npos);
+    for (const std::string& name : remote.List("/")) std::filesystem::remove(volume.at + "/" + name);
+  }
+}
