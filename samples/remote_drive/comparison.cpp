@@ -430,7 +430,8 @@ int Comparison::SettleFile(const std::string& path, const struct stat& here, Sta
   if (files_.HasChanges(path)) return 0;
   if (news_.Has(path)) {
     const bool gives_way = there != nullptr && news_.IsNew(path) && GivesWay(here, *there);
-    if (!gives_way || holder != Holder::kFollows) return 0;  // once it is closed
+    if (!gives_way || holder != Holder::kFollows || !holders_.OnlyReadOrAdd(path))
+      return 0;  // once it is closed
     News::Item news = news_.Take(path);
     const int error = SettleVersions(path, here, *there, holder);
     if (error != 0) news_.PutBack(std::move(news));

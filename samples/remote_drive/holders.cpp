@@ -32,6 +32,11 @@ bool Holders::MayFollow(const std::string& path, const Version& version) {
   return !HasFollowed(path, &last) || last.pieces.empty() || last.version == version;
 }
 
+bool Holders::OnlyReadOrAdd(const std::string& path) const {
+  const Use use = UseOf(folder_, folder_ + path);
+  return use.access == Use::kReads || use.access == Use::kAdds;
+}
+
 // Its programs look at what others have changed when they next lock it.
 Holder Holders::FindForDatabase(const std::string& path, const Followed& last, bool is_lost, const Use& use,
                                 std::optional<DatabaseLock>* lock) {

@@ -35,6 +35,8 @@ class Holders {
   Holder Find(const std::string& path, std::optional<DatabaseLock>* lock);
   // Whether this is the version of which Find has last said kFollows. Of a database any newer one serves.
   bool MayFollow(const std::string& path, const Version& version);
+  // Whether the programs that have it open can be seen, and change none of it but its end.
+  bool OnlyReadOrAdd(const std::string& path) const;
 
  private:
   // What the programs of a file have last followed. Others may save again before its text has come, and then nobody has that any more.

@@ -11,37 +11,27 @@
 #include <future>
 #include <thread>
 
-#include "mounted.h"
+#include "at_folder.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "platform/files/paths.h"
-#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 
 namespace {
 
-struct Place {
-  platform::TempFolder folder;
-  std::string at = folder.Host("at");
-  std::string file = folder.Host("at/file");
-};
-
 // Keeps the extended attributes of one file, each as it came, and notes what is zeroed.
-struct KernelVolume : Place, Mounted {
+struct KernelVolume : AtFolder {
+  const std::string file = *this / "file";
   std::map<std::string, std::string> attributes;
   std::vector<int64_t> zeroed;
   std::atomic<int> questions{0};  // for the attributes
 
   bool Mount() {
-    for (int feature : {TARN_Property_UseExtendedAttributes, TARN_Property_CapabilityBit23})
-      TarnConnect_TARN_Set(volume.Object(), feature, 0, 1, 0);
     on_event = [this](int32_t event_id, Event& event) { return Answer(event_id, event); };
-    std::filesystem::create_directory(at);
-    int error = volume.Mount(kProduct, at.c_str());
-    if (error != 0) MESSAGE("no mount here: " << error);
-    if (error == 0) std::ofstream(file) << "text";
-    return error == 0;
+    if (!AtFolder::Mount({TARN_Property_UseExtendedAttributes, TARN_Property_CapabilityBit23})) return false;
+    std::ofstream(file) << "text";
+    return true;
   }
 
   bool Answer(int32_t event_id, Event& event) {
