@@ -119,24 +119,30 @@ bool HasChecksum(const Name& path, int64_t size, int64_t checksum) {
   return count == 0 && sum == checksum;
 }
 
+// Nobody sees it, and all who use the folder have the same for a name.
+std::string HiddenNameFor(const std::string& name, size_t use) {
+  const int64_t number = AddToChecksum(kFirstChecksum, name.data(), name.size());
+  return kArriving + Digits(static_cast<size_t>(number) + use, 16);
+}
+
 // Where files can't change places, as on NFS, SMB and sshfs: who looks at a name, and then replaces what has it, keeps others who do the
 // same out meanwhile. Of two who save at once the second would else replace what he hasn't seen.
 class Turn {
  public:
-  explicit Turn(const Name& name) : folder_(name.folder), lock_(NameOfLock(name.name)) {
+  explicit Turn(const Name& name) : folder_(name.folder), lock_(HiddenNameFor(name.name, 0)) {
     constexpr std::chrono::milliseconds kPause{20}, kLongest{10'000};  // whoever was killed has left it
-    for (auto waited = kPause; !Take() && errno == EEXIST && waited < kLongest; waited += kPause)
+    auto waited = kPause;
+    while (!Take() && IsTaken(errno) && waited < kLongest) {
       std::this_thread::sleep_for(kPause);
+      waited += kPause;
+    }
   }
   ~Turn() { unlinkat(folder_, lock_.c_str(), 0); }
   Turn(const Turn&) = delete;
   Turn& operator=(const Turn&) = delete;
 
  private:
-  static std::string NameOfLock(const std::string& name) {
-    return kArriving +
-           Digits(static_cast<size_t>(AddToChecksum(kFirstChecksum, name.data(), name.size())), 16);
-  }
+  static bool IsTaken(int error) { return error == EEXIST || error == EPERM; }  // SFTP has no word for it
   bool Take() const {
     return Descriptor(openat(folder_, lock_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)).IsOpen();
   }
@@ -179,13 +185,15 @@ int64_t ChangeTimeOf(const struct stat& status) {
   return Nanoseconds(status.st_ctim);
 }
 
-bool MayBeOther(int folder, const struct stat& there, int64_t changed) {
-  constexpr int64_t kWithOwnTime[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
-                                      F2FS_SUPER_MAGIC, TMPFS_MAGIC,     OVERLAYFS_SUPER_MAGIC,
-                                      NFS_SUPER_MAGIC};
+static bool HasChangeTimes(int folder) {
+  constexpr int64_t kAll[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC,       BTRFS_SUPER_MAGIC, F2FS_SUPER_MAGIC,
+                              TMPFS_MAGIC,      OVERLAYFS_SUPER_MAGIC, NFS_SUPER_MAGIC};
   struct statfs system;
-  return changed != 0 && changed != ChangeTimeOf(there) && fstatfs(folder, &system) == 0 &&
-         std::ranges::count(kWithOwnTime, system.f_type) > 0;
+  return fstatfs(folder, &system) == 0 && std::ranges::count(kAll, system.f_type) > 0;
+}
+
+bool MayBeOther(int folder, const struct stat& there, int64_t changed) {
+  return changed != 0 && changed != ChangeTimeOf(there) && HasChangeTimes(folder);
 }
 
 // Beside the file that it will replace.
@@ -398,15 +406,35 @@ bool HasBytesOf(const Place& place, const KnownVersions& known) {
          HasChecksum(name, now.st_size, known.checksum);
 }
 
-int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen) {
+// What sshfs has told of a file it may go on telling for long, while others are written beside it. Of a new name it knows nothing yet.
+static int GetStatusByNewName(int folder, const char* name, struct stat* status) {
+  if (HasChangeTimes(folder)) return GetStatusNow(folder, name, status);  // a link would change that
+  const std::string link = HiddenNameFor(name, 1);
+  const bool is_linked = linkat(folder, name, folder, link.c_str(), 0) == 0;
+  if (!is_linked && errno == ENOENT) return -1;
+  const bool is_told = is_linked && fstatat(folder, link.c_str(), status, AT_SYMLINK_NOFOLLOW) == 0;
+  unlinkat(folder, link.c_str(), 0);  // or a kill has left it
+  return is_told ? 0 : GetStatusNow(folder, name, status);
+}
+
+static int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen,
+                               bool by_new_name) {
   struct stat now;
   const Name name = NameOf(place);
-  if (GetStatusNow(name.folder, name.name, &now) != 0) return errno == ENOENT ? 0 : errno;
+  const auto look = [&] {
+    return by_new_name ? GetStatusByNewName(name.folder, name.name, &now)
+                       : GetStatusNow(name.folder, name.name, &now);
+  };
+  if (look() != 0) return errno == ENOENT ? 0 : errno;
   if (seen != nullptr) *seen = now;
   if (known.Has(VersionOf(now)) &&
       (!MayBeOther(name.folder, now, known.changed) || HasChecksum(name, now.st_size, known.checksum)))
     return 0;
   return SetAside(name, known.name.empty() ? name : Name{name.folder, known.name.c_str()}, now);
+}
+
+int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen) {
+  return SetAsideUnlessKnown(place, known, seen, false);
 }
 
 int RenameToFreeName(const Place& from, const Place& to) {
@@ -419,7 +447,7 @@ int RenameKnown(int folder, const std::string& name, const Place& to, const Know
   int error = EEXIST;
   for (int i = 0; error == EEXIST && i < kMostTimes; ++i) {
     struct stat seen = {};
-    error = SetAsideUnlessKnown(to, known, &seen);
+    error = SetAsideUnlessKnown(to, known, &seen, turn.has_value());
     if (error == 0) error = Replace({folder, name.c_str()}, NameOf(to), seen, turn.has_value());
     if (error != EINVAL || turn) continue;
     turn.emplace(NameOf(to));
