@@ -11,9 +11,9 @@
 #include <optional>
 #include <utility>
 
+#include "../shared/now.h"
 #include "../shared/paths.h"
 #include "databases.h"
-#include "now.h"
 #include "side_by_side.h"
 #include "try_now.h"
 

@@ -3,8 +3,8 @@
 #include <chrono>
 
 #include "../shared/hidden_names.h"
+#include "../shared/now.h"
 #include "drive.h"
-#include "now.h"
 
 // The name of the document whose last version this is: a file that had it, until a new one has taken it. Else "".
 std::string RemoteDrive::SavedAs(const std::string& path) {

@@ -5,8 +5,8 @@
 #include <thread>
 
 #include "../shared/hidden_names.h"
+#include "../shared/now.h"
 #include "../shared/paths.h"
-#include "now.h"
 #include "side_by_side.h"
 
 void OlderTexts::SendBeforeMove(const std::string& from, const std::string& to, bool is_missed,

@@ -9,8 +9,8 @@
 #include <thread>
 
 #include "../shared/hidden_names.h"
+#include "../shared/now.h"
 #include "lasting_errors.h"
-#include "now.h"
 
 namespace {
 

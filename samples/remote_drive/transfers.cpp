@@ -5,10 +5,10 @@
 #include <cstdio>
 #include <cstring>
 
+#include "../shared/now.h"
 #include "databases.h"
 #include "lasting_errors.h"
 #include "moves.h"
-#include "now.h"
 
 void Transfers::OnCacheEvent(int32_t event_id, Event event) {
   if (event_id == TarnCache_Event_ReadData) OnRead(event);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "now.h"
+#include "../shared/now.h"
 #include "try_now.h"
 
 using std::chrono::seconds;

@@ -22,6 +22,7 @@
 
 #include "access_list.h"
 #include "attributes.h"
+#include "now.h"
 
 namespace {
 
@@ -130,18 +131,24 @@ std::string HiddenNameFor(const std::string& name, size_t use) {
 class Turn {
  public:
   explicit Turn(const Name& name) : folder_(name.folder), lock_(HiddenNameFor(name.name, 0)) {
-    constexpr std::chrono::milliseconds kPause{20}, kLongest{10'000};  // whoever was killed has left it
-    auto waited = kPause;
-    while (!Take() && IsTaken(errno) && waited < kLongest) {
-      std::this_thread::sleep_for(kPause);
-      waited += kPause;
-    }
+    constexpr std::chrono::milliseconds kPause{20};
+    const auto begun = Now();
+    while (!Take() && IsTaken(errno) && Now() < begun + kLongest) std::this_thread::sleep_for(kPause);
+    taken_ = Now();
   }
   ~Turn() { unlinkat(folder_, lock_.c_str(), 0); }
   Turn(const Turn&) = delete;
   Turn& operator=(const Turn&) = delete;
 
+  // Whether others no longer wait, as after this machine has slept: then one has to look again. Only once, or a slow server never gets it.
+  bool IsOver() {
+    if (Now() < taken_ + kLongest) return false;
+    taken_ = std::chrono::nanoseconds::max() - kLongest;
+    return true;
+  }
+
  private:
+  static constexpr std::chrono::seconds kLongest{10};  // whoever was killed has left his
   static bool IsTaken(int error) { return error == EEXIST || error == EPERM; }  // SFTP has no word for it
   bool Take() const {
     return Descriptor(openat(folder_, lock_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)).IsOpen();
@@ -149,15 +156,18 @@ class Turn {
 
   const int folder_;
   const std::string lock_;
+  std::chrono::nanoseconds taken_;
 };
 
 // Somebody may save the file after the last look at it. So the two change places where that is possible, and what comes out is looked
 // at once more. EEXIST if there was none, and is one now. EINVAL where it isn't possible, for who has no turn.
-int Replace(const Name& from, const Name& to, const struct stat& last_seen, bool has_turn) {
+int Replace(const Name& from, const Name& to, const struct stat& last_seen, Turn* turn) {
   const bool was_free = last_seen.st_mode == 0;
   if (Rename(from, to, was_free ? RENAME_NOREPLACE : RENAME_EXCHANGE) != 0) {
-    if (errno == EINVAL && !has_turn) return EINVAL;
-    return was_free || errno == ENOENT ? RenameToFreeName(from, to) : ErrorOf(Rename(from, to));
+    const int refused = errno;
+    if (refused == EINVAL && turn == nullptr) return EINVAL;
+    if (turn != nullptr && turn->IsOver()) return EEXIST;
+    return was_free || refused == ENOENT ? RenameToFreeName(from, to) : ErrorOf(Rename(from, to));
   }
   if (was_free) return 0;
   struct stat now;
@@ -448,7 +458,7 @@ int RenameKnown(int folder, const std::string& name, const Place& to, const Know
   for (int i = 0; error == EEXIST && i < kMostTimes; ++i) {
     struct stat seen = {};
     error = SetAsideUnlessKnown(to, known, &seen, turn.has_value());
-    if (error == 0) error = Replace({folder, name.c_str()}, NameOf(to), seen, turn.has_value());
+    if (error == 0) error = Replace({folder, name.c_str()}, NameOf(to), seen, turn ? &*turn : nullptr);
     if (error != EINVAL || turn) continue;
     turn.emplace(NameOf(to));
     error = EEXIST;
