@@ -33,8 +33,36 @@ struct Name {
   const char* name;
 };
 
+// As fstatfs tells it, for which networks ask their server each time.
+int64_t SystemOf(int folder) {
+  static std::mutex mutex;  // guards the map
+  static std::map<std::pair<uint32_t, uint32_t>, int64_t> known;
+  struct statx status;
+  struct statfs system;
+  if (statx(folder, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &status) != 0) return 0;
+  const std::lock_guard lock(mutex);
+  int64_t& type = known[{status.stx_dev_major, status.stx_dev_minor}];
+  if (type == 0 && fstatfs(folder, &system) == 0) type = system.f_type;
+  return type;
+}
+
+bool IsOnOwnDisk(int folder) {
+  constexpr int64_t kAll[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
+                              F2FS_SUPER_MAGIC, TMPFS_MAGIC,     OVERLAYFS_SUPER_MAGIC};
+  return std::ranges::count(kAll, SystemOf(folder)) > 0;
+}
+
+bool HasChangeTimes(int folder) {
+  return IsOnOwnDisk(folder) || SystemOf(folder) == NFS_SUPER_MAGIC;
+}
+
 int Rename(const Name& from, const Name& to, unsigned flags = 0) {
-  return renameat2(from.folder, from.name, to.folder, to.name, flags);
+  static std::atomic<unsigned> lacking = 0;  // flags of a network, which takes long to say so
+  const bool may_lack = flags != 0 && !IsOnOwnDisk(to.folder);
+  if (may_lack && (lacking & flags) != 0) return errno = EINVAL, -1;
+  const int result = renameat2(from.folder, from.name, to.folder, to.name, flags);
+  if (result != 0 && errno == EINVAL && may_lack) lacking |= flags;
+  return result;
 }
 
 // All permissions, but no new ones for those whom these don't let read.
@@ -160,12 +188,11 @@ class Turn {
 };
 
 // Somebody may save the file after the last look at it. So the two change places where that is possible, and what comes out is looked
-// at once more. EEXIST if there was none, and is one now. EINVAL where it isn't possible, for who has no turn.
+// at once more. EEXIST if there was none, and is one now, or if the turn is over.
 int Replace(const Name& from, const Name& to, const struct stat& last_seen, Turn* turn) {
   const bool was_free = last_seen.st_mode == 0;
   if (Rename(from, to, was_free ? RENAME_NOREPLACE : RENAME_EXCHANGE) != 0) {
     const int refused = errno;
-    if (refused == EINVAL && turn == nullptr) return EINVAL;
     if (turn != nullptr && turn->IsOver()) return EEXIST;
     return was_free || refused == ENOENT ? RenameToFreeName(from, to) : ErrorOf(Rename(from, to));
   }
@@ -193,13 +220,6 @@ Version VersionOf(const struct stat& status) {
 
 int64_t ChangeTimeOf(const struct stat& status) {
   return Nanoseconds(status.st_ctim);
-}
-
-static bool HasChangeTimes(int folder) {
-  constexpr int64_t kAll[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC,       BTRFS_SUPER_MAGIC, F2FS_SUPER_MAGIC,
-                              TMPFS_MAGIC,      OVERLAYFS_SUPER_MAGIC, NFS_SUPER_MAGIC};
-  struct statfs system;
-  return fstatfs(folder, &system) == 0 && std::ranges::count(kAll, system.f_type) > 0;
 }
 
 bool MayBeOther(int folder, const struct stat& there, int64_t changed) {
@@ -261,7 +281,8 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
     if (fstat(file_.Get(), &own) != 0) return errno;
     const bool is_root = geteuid() == 0, has_group = own.st_gid == now.st_gid;
     const bool is_given = is_root && fchown(file_.Get(), now.st_uid, now.st_gid) == 0;
-    if (is_root && !is_given && errno != EPERM) return errno;  // on a network root may be an ordinary user
+    const bool is_refused = errno == EPERM || errno == EACCES;  // on a network root may be an ordinary user
+    if (is_root && !is_given && !is_refused) return errno;
     if (!is_given && !has_group && fchown(file_.Get(), own.st_uid, now.st_gid) != 0)
       most &= ~mode_t{S_IRWXG} | (now.st_mode & S_IRWXO) << 3;  // another group has what all have
     const Descriptor old(openat(target_.folder.Get(), target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
@@ -454,14 +475,12 @@ int RenameToFreeName(const Place& from, const Place& to) {
 int RenameKnown(int folder, const std::string& name, const Place& to, const KnownVersions& known) {
   constexpr int kMostTimes = 10;  // networks may remember that it is free
   std::optional<Turn> turn;
+  if (!IsOnOwnDisk(to.folder.Get())) turn.emplace(NameOf(to));
   int error = EEXIST;
   for (int i = 0; error == EEXIST && i < kMostTimes; ++i) {
     struct stat seen = {};
     error = SetAsideUnlessKnown(to, known, &seen, turn.has_value());
     if (error == 0) error = Replace({folder, name.c_str()}, NameOf(to), seen, turn ? &*turn : nullptr);
-    if (error != EINVAL || turn) continue;
-    turn.emplace(NameOf(to));
-    error = EEXIST;
   }
   return error;
 }
