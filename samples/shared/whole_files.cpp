@@ -199,7 +199,8 @@ int Replace(const Name& from, const Name& to, const struct stat& last_seen, Turn
   if (was_free) return 0;
   struct stat now;
   if (GetStatusNow(from.folder, from.name, &now) != 0) return 0;
-  if (now.st_ino == last_seen.st_ino && VersionOf(now) == VersionOf(last_seen)) {
+  const bool is_same = turn != nullptr || now.st_ino == last_seen.st_ino;  // many networks number names
+  if (is_same && VersionOf(now) == VersionOf(last_seen)) {
     unlinkat(from.folder, from.name, 0);
     return 0;
   }
