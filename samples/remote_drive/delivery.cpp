@@ -38,6 +38,8 @@ int Delivery::End(const std::string& path) {
   News::Item news = news_.Take(path);  // goes along
   struct stat status;
   KnownVersions known = files_.KnownToReplace(path);
+  // Whatever the remote has by a new name is somebody else's, also with the same size and time.
+  if (!news.empty() && news.mapped() == News::kIsNew) known = {{}, {}, 0, 0, known.name};
   int error = files_.Look(path, &status);
   const bool keeps_permissions = error == 0 && !files_.HasOwnPermissions(path, status);
   struct stat wanted = status;  // nobody has set them: the folder there may have others for what is new

@@ -159,9 +159,19 @@ std::string HiddenNameFor(const std::string& name, size_t use) {
 class Turn {
  public:
   explicit Turn(const Name& name) : folder_(name.folder), lock_(HiddenNameFor(name.name, 0)) {
-    constexpr std::chrono::milliseconds kPause{20};
-    const auto begun = Now();
-    while (!Take() && IsTaken(errno) && Now() < begun + kLongest) std::this_thread::sleep_for(kPause);
+    struct stat first = {};
+    auto end = Now() + kLongest;
+    for (int broken = 0; !Take() && IsTaken(errno) && broken < 5;) {
+      if (first.st_mode == 0) (void)fstatat(folder_, lock_.c_str(), &first, AT_SYMLINK_NOFOLLOW);
+      if (Now() > end) {
+        Break(VersionOf(first));
+        ++broken;
+        first = {};
+        end = Now() + kLongest;
+      } else {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      }
+    }
     taken_ = Now();
   }
   ~Turn() { unlinkat(folder_, lock_.c_str(), 0); }
@@ -176,10 +186,21 @@ class Turn {
   }
 
  private:
-  static constexpr std::chrono::seconds kLongest{10};  // whoever was killed has left his
+  static constexpr std::chrono::seconds kLongest{10};
   static bool IsTaken(int error) { return error == EEXIST || error == EPERM; }  // SFTP has no word for it
   bool Take() const {
     return Descriptor(openat(folder_, lock_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)).IsOpen();
+  }
+
+  // Whoever was killed has left it. Of several who have waited for that only one moves it away, and puts back what another one has by then.
+  void Break(const Version& left) const {
+    const std::string moved = kArriving + Digits(std::random_device()(), 16);
+    if (renameat(folder_, lock_.c_str(), folder_, moved.c_str()) != 0) return;
+    struct stat now;
+    const bool is_left =
+        fstatat(folder_, moved.c_str(), &now, AT_SYMLINK_NOFOLLOW) != 0 || VersionOf(now) == left;
+    if (is_left || renameat(folder_, moved.c_str(), folder_, lock_.c_str()) != 0)
+      unlinkat(folder_, moved.c_str(), 0);
   }
 
   const int folder_;

@@ -106,6 +106,17 @@ await shows remote/minutes $'theirs\nours'
 await shows mnt/agenda theirs
 if exists "remote/minutes *" || exists "remote/agenda *"; then exit 1; fi
 
+# Two who begin a document by the same name have both texts, also when these have the same size and date.
+for who in ours hers; do
+  echo $who >$who.txt
+  touch -d @1000000000 $who.txt
+done
+cp -p ours.txt mnt/begun.txt
+cp -p hers.txt remote/begun.txt
+await exists "remote/begun *"
+shows remote/begun.txt ours
+shows remote/begun\ * hers
+
 # Who changes a file bit by bit while others put another one in its place goes on with his own: a mix would be of no use to anybody.
 echo "ours, as it was" >mnt/held
 await test -s remote/held
