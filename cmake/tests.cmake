@@ -8,13 +8,11 @@ add_library(test_main OBJECT tests/main.cpp)
 target_link_libraries(test_main PUBLIC nettle gcrypt cryptopp mcrypt nfs sqlite3)  # for comparison, as libcrypto
 
 # The samples' files, for tests that mount a volume.
-file(GLOB drive_sources CONFIGURE_DEPENDS samples/remote_drive/*.cpp)
+file(GLOB drive_sources CONFIGURE_DEPENDS samples/shared/*.cpp samples/remote_drive/*.cpp)
 list(FILTER drive_sources EXCLUDE REGEX "/main\\.cpp$")
 add_library(sample_files STATIC samples/memory_drive/memory_files.cpp samples/memory_drive/tree.cpp
   samples/memory_drive/content.cpp samples/folder_drive/served_folder.cpp samples/nfs_folder/served_tree.cpp
-  samples/nfs_folder/disks.cpp samples/shared/access_list.cpp samples/shared/attributes.cpp
-  samples/shared/beneath.cpp samples/shared/mounts.cpp samples/shared/whole_files.cpp samples/cache_demo/cache.cpp
-  ${drive_sources})
+  samples/nfs_folder/disks.cpp samples/cache_demo/cache.cpp ${drive_sources})
 target_include_directories(sample_files PUBLIC include samples)
 target_link_libraries(sample_files PUBLIC tarn_inside)
 

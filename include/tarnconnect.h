@@ -1519,7 +1519,8 @@ enum {
   FUSE_RmDir_Result = 1,  // -> int
 };
 
-// NewPath may be there: replace it in one step, as rename(2) does.
+// NewPath may be there: replace it in one step, as rename(2) does. But with Flags 1 answer EEXIST then, or EINVAL if you can't: then the
+// event comes once more with 0.
 enum {
   FUSE_Event_Rename = 19,
   FUSE_Rename_OldPath = 0,  // text

@@ -128,7 +128,8 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Release:
       return Close(event.Int64(FUSE_Release_FileHandle));
     case FUSE_Event_Rename:
-      return Rename(path, event.Text(1));
+      return Rename(path, event.Text(FUSE_Rename_NewPath),
+                    static_cast<unsigned>(event.Int(FUSE_Rename_Flags)));
     case FUSE_Event_RmDir:
       return at_place([](int folder, const char* name) { return unlinkat(folder, name, AT_REMOVEDIR); });
     case FUSE_Event_Truncate:
@@ -203,7 +204,7 @@ int ServedFolder::Unlink(const std::string& path) {
       files_.Find(path).With([](int folder, const char* name) { return unlinkat(folder, name, 0); }));
 }
 
-int ServedFolder::Rename(const std::string& from, const std::string& to) {
+int ServedFolder::Rename(const std::string& from, const std::string& to, unsigned flags) {
   struct stat status;
   const bool exists = files_.GetStatus(to, &status) == 0;
   // What is not shown must not be replaced unseen.
@@ -211,7 +212,7 @@ int ServedFolder::Rename(const std::string& from, const std::string& to) {
   // What somebody has open gets such a name before it is replaced. It keeps its own until then, or it would have none when others
   // move the folder in between.
   if (!exists && IsHidden(to, kReplaced) && files_.Link(from, to) == 0) return 0;
-  const int result = Result(files_.Rename(from, to));
+  const int result = Result(files_.Rename(from, to, flags));
   if (result == 0 && IsHidden(from, kReplaced)) Unlink(from);  // two names of one file both stay
   // What is to go is a file or an empty folder, but another one may just have taken its name.
   const bool is_other = result == 0 && IsHidden(to) && !files_.List(to).empty();

@@ -43,7 +43,7 @@ class ServedFolder {
   Descriptor TakeMade(const std::string& path);
   int Sync(const std::string& path, int64_t handle);
   int Unlink(const std::string& path);
-  int Rename(const std::string& from, const std::string& to);
+  int Rename(const std::string& from, const std::string& to, unsigned flags);
   int Chmod(const std::string& path, mode_t mode);
   int GetAttr(const std::string& path, Event& event);
   int ReadDir(const std::string& path, int64_t& filler_info);

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <chrono>
 
+#include "../shared/arriving_names.h"
 #include "../shared/paths.h"
 #include "databases.h"
 
@@ -141,7 +142,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_RmDir:
       return Remove(path, event_id, event);
     case FUSE_Event_Rename:
-      return KeepBackupOf(made, -Rename(path, made));
+      return KeepBackupOf(made, -Rename(path, made, static_cast<unsigned>(event.Int(FUSE_Rename_Flags))));
     case FUSE_Event_UTime: {
       struct stat status;
       const bool is_file = files_.Look(path, &status) == 0 && S_ISREG(status.st_mode);

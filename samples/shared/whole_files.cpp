@@ -2,59 +2,26 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <linux/magic.h>
-#include <sys/vfs.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <chrono>
-#include <cstdio>
 #include <ctime>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <optional>
-#include <random>
-#include <set>
-#include <span>
-#include <thread>
 
 #include "access_list.h"
+#include "arriving_names.h"
 #include "attributes.h"
-#include "now.h"
+#include "file_systems.h"
+#include "save_lock.h"
 
 namespace {
-
-constexpr char kArriving[] = ".arriving-";
 
 struct Name {
   int folder;
   const char* name;
 };
-
-// As fstatfs tells it, for which networks ask their server each time.
-int64_t SystemOf(int folder) {
-  static std::mutex mutex;  // guards the map
-  static std::map<std::pair<uint32_t, uint32_t>, int64_t> known;
-  struct statx status;
-  struct statfs system;
-  if (statx(folder, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &status) != 0) return 0;
-  const std::lock_guard lock(mutex);
-  int64_t& type = known[{status.stx_dev_major, status.stx_dev_minor}];
-  if (type == 0 && fstatfs(folder, &system) == 0) type = system.f_type;
-  return type;
-}
-
-bool IsOnOwnDisk(int folder) {
-  constexpr int64_t kAll[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
-                              F2FS_SUPER_MAGIC, TMPFS_MAGIC,     OVERLAYFS_SUPER_MAGIC};
-  return std::ranges::count(kAll, SystemOf(folder)) > 0;
-}
-
-bool HasChangeTimes(int folder) {
-  return IsOnOwnDisk(folder) || SystemOf(folder) == NFS_SUPER_MAGIC;
-}
 
 int Rename(const Name& from, const Name& to, unsigned flags = 0) {
   static std::atomic<unsigned> lacking = 0;  // flags of a network, which takes long to say so
@@ -72,53 +39,6 @@ mode_t ForReadersOf(mode_t mode) {
   if ((mode & S_IROTH) == 0) most &= ~mode_t{S_IRWXO} | mode;
   return most;
 }
-
-std::string Digits(size_t number, int count) {
-  char text[2 * sizeof number + 1];
-  std::snprintf(text, sizeof text, "%0*zx", static_cast<int>(sizeof text) - 1, number);
-  return text + sizeof text - 1 - count;
-}
-
-// Others see that one is on its way, and whose it is.
-std::string StartOfNames(const std::string& place) {
-  std::ifstream file("/etc/machine-id");
-  const std::string machine(std::istreambuf_iterator<char>(file), {});
-  std::error_code ignored;  // it may be ""
-  const std::string path = std::filesystem::absolute(place, ignored);
-  return kArriving + Digits(std::hash<std::string>()(machine + path), 8);
-}
-
-// What a file has on its way. Others with such a start were left by a kill, or while the folder couldn't be reached.
-class OwnName {
- public:
-  explicit OwnName(const std::string& start) : text_(NewName(start)) {
-    const std::lock_guard lock(mutex_);
-    used_.insert(text_);
-  }
-  ~OwnName() {
-    const std::lock_guard lock(mutex_);
-    used_.erase(text_);
-  }
-  OwnName(const OwnName&) = delete;
-  OwnName& operator=(const OwnName&) = delete;
-
-  const std::string& Text() const { return text_; }
-  static bool IsUsed(const std::string& name) {
-    const std::lock_guard lock(mutex_);
-    return used_.contains(name);
-  }
-
- private:
-  static std::string NewName(const std::string& start) {
-    static const size_t run = std::random_device()();
-    static std::atomic<size_t> count = 0;
-    return start + Digits(run, 4) + Digits(++count, 4);
-  }
-
-  static inline std::mutex mutex_;  // guards the set
-  static inline std::set<std::string> used_;
-  const std::string text_;
-};
 
 // Some file systems can't refuse by themselves.
 int RenameToFreeName(const Name& from, const Name& to) {
@@ -148,79 +68,19 @@ bool HasChecksum(const Name& path, int64_t size, int64_t checksum) {
   return count == 0 && sum == checksum;
 }
 
-// Nobody sees it, and all who use the folder have the same for a name.
-std::string HiddenNameFor(const std::string& name, size_t use) {
-  const int64_t number = AddToChecksum(kFirstChecksum, name.data(), name.size());
-  return kArriving + Digits(static_cast<size_t>(number) + use, 16);
-}
-
-// Where files can't change places, as on NFS, SMB and sshfs: who looks at a name, and then replaces what has it, keeps others who do the
-// same out meanwhile. Of two who save at once the second would else replace what he hasn't seen.
-class Turn {
- public:
-  explicit Turn(const Name& name) : folder_(name.folder), lock_(HiddenNameFor(name.name, 0)) {
-    struct stat first = {};
-    auto end = Now() + kLongest;
-    for (int broken = 0; !Take() && IsTaken(errno) && broken < 5;) {
-      if (first.st_mode == 0) (void)fstatat(folder_, lock_.c_str(), &first, AT_SYMLINK_NOFOLLOW);
-      if (Now() > end) {
-        Break(VersionOf(first));
-        ++broken;
-        first = {};
-        end = Now() + kLongest;
-      } else {
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-      }
-    }
-    taken_ = Now();
-  }
-  ~Turn() { unlinkat(folder_, lock_.c_str(), 0); }
-  Turn(const Turn&) = delete;
-  Turn& operator=(const Turn&) = delete;
-
-  // Whether others no longer wait, as after this machine has slept: then one has to look again. Only once, or a slow server never gets it.
-  bool IsOver() {
-    if (Now() < taken_ + kLongest) return false;
-    taken_ = std::chrono::nanoseconds::max() - kLongest;
-    return true;
-  }
-
- private:
-  static constexpr std::chrono::seconds kLongest{10};
-  static bool IsTaken(int error) { return error == EEXIST || error == EPERM; }  // SFTP has no word for it
-  bool Take() const {
-    return Descriptor(openat(folder_, lock_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)).IsOpen();
-  }
-
-  // Whoever was killed has left it. Of several who have waited for that only one moves it away, and puts back what another one has by then.
-  void Break(const Version& left) const {
-    const std::string moved = kArriving + Digits(std::random_device()(), 16);
-    if (renameat(folder_, lock_.c_str(), folder_, moved.c_str()) != 0) return;
-    struct stat now;
-    const bool is_left =
-        fstatat(folder_, moved.c_str(), &now, AT_SYMLINK_NOFOLLOW) != 0 || VersionOf(now) == left;
-    if (is_left || renameat(folder_, moved.c_str(), folder_, lock_.c_str()) != 0)
-      unlinkat(folder_, moved.c_str(), 0);
-  }
-
-  const int folder_;
-  const std::string lock_;
-  std::chrono::nanoseconds taken_;
-};
-
 // Somebody may save the file after the last look at it. So the two change places where that is possible, and what comes out is looked
-// at once more. EEXIST if there was none, and is one now, or if the turn is over.
-int Replace(const Name& from, const Name& to, const struct stat& last_seen, Turn* turn) {
+// at once more. EEXIST if there was none, and is one now, or if the lock's time is over.
+int Replace(const Name& from, const Name& to, const struct stat& last_seen, const SaveLock* lock) {
   const bool was_free = last_seen.st_mode == 0;
   if (Rename(from, to, was_free ? RENAME_NOREPLACE : RENAME_EXCHANGE) != 0) {
     const int refused = errno;
-    if (turn != nullptr && turn->IsOver()) return EEXIST;
+    if (lock != nullptr && lock->IsOver()) return EEXIST;
     return was_free || refused == ENOENT ? RenameToFreeName(from, to) : ErrorOf(Rename(from, to));
   }
   if (was_free) return 0;
   struct stat now;
   if (GetStatusNow(from.folder, from.name, &now) != 0) return 0;
-  const bool is_same = turn != nullptr || now.st_ino == last_seen.st_ino;  // many networks number names
+  const bool is_same = lock != nullptr || now.st_ino == last_seen.st_ino;  // many networks number names
   if (is_same && VersionOf(now) == VersionOf(last_seen)) {
     unlinkat(from.folder, from.name, 0);
     return 0;
@@ -230,19 +90,7 @@ int Replace(const Name& from, const Name& to, const struct stat& last_seen, Turn
   return error;
 }
 
-int64_t Nanoseconds(const timespec& time) {
-  return time.tv_sec * int64_t{1'000'000'000} + time.tv_nsec;
-}
-
 }  // namespace
-
-Version VersionOf(const struct stat& status) {
-  return {status.st_size, Nanoseconds(status.st_mtim)};
-}
-
-int64_t ChangeTimeOf(const struct stat& status) {
-  return Nanoseconds(status.st_ctim);
-}
 
 bool MayBeOther(int folder, const struct stat& there, int64_t changed) {
   return changed != 0 && changed != ChangeTimeOf(there) && HasChangeTimes(folder);
@@ -275,7 +123,7 @@ class WholeFiles::Arriving {
 
  private:
   Place target_;
-  const OwnName name_;
+  const ArrivingName name_;
   bool is_in_place_ = false;
   Descriptor file_;
   int error_ = 0;
@@ -348,7 +196,7 @@ std::shared_ptr<WholeFiles::Arriving> WholeFiles::Find(const std::string& path) 
 }
 
 WholeFiles::WholeFiles(const Beneath& folder, const std::string& place)
-    : folder_(folder), start_(StartOfNames(place)) {}
+    : folder_(folder), start_(StartOfArriving(place)) {}
 
 int WholeFiles::Send(const std::string& path, int64_t position, const char* bytes, int64_t count) {
   if (position == 0) {
@@ -379,12 +227,6 @@ void WholeFiles::GiveUp(const std::string& path) {
                 [&](const auto& file) { return file.first == path || file.first.starts_with(path + "/"); });
 }
 
-bool IsArrivingName(const std::string& name) {
-  constexpr size_t kStart = sizeof kArriving - 1, kDigits = 16;
-  return name.starts_with(kArriving) && name.size() == kStart + kDigits &&
-         name.find_first_not_of("0123456789abcdef", kStart) == std::string::npos;
-}
-
 // Of what others send nobody can tell whether they still do, until it rests for long.
 bool WholeFiles::IsArriving(const Descriptor& folder, const std::string& name) const {
   constexpr time_t kDay = 24 * 60 * 60;
@@ -393,7 +235,7 @@ bool WholeFiles::IsArriving(const Descriptor& folder, const std::string& name) c
   const bool is_own = name.starts_with(start_);
   const bool is_old = !is_own && fstatat(folder.Get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
                       std::max(status.st_mtim.tv_sec, status.st_ctim.tv_sec) + kDay < std::time(nullptr);
-  if (is_old || (is_own && !OwnName::IsUsed(name))) unlinkat(folder.Get(), name.c_str(), 0);
+  if (is_old || (is_own && !ArrivingName::IsUsed(name))) unlinkat(folder.Get(), name.c_str(), 0);
   return true;
 }
 
@@ -441,13 +283,6 @@ std::string TimeInName(const timespec& time) {
   return text;
 }
 
-int64_t AddToChecksum(int64_t sum, const char* bytes, size_t count) {  // FNV-1a
-  constexpr uint64_t kPrime = 0x100000001b3;
-  auto value = static_cast<uint64_t>(sum);
-  for (const char byte : std::span(bytes, count)) value = (value ^ static_cast<uint8_t>(byte)) * kPrime;
-  return static_cast<int64_t>(value);
-}
-
 static Name NameOf(const Place& place) {
   return {place.folder.Get(), place.name.c_str()};
 }
@@ -457,17 +292,6 @@ bool HasBytesOf(const Place& place, const KnownVersions& known) {
   const Name name = NameOf(place);
   return GetStatusNow(name.folder, name.name, &now) == 0 && known.Has(VersionOf(now)) &&
          HasChecksum(name, now.st_size, known.checksum);
-}
-
-// What sshfs has told of a file it may go on telling for long, while others are written beside it. Of a new name it knows nothing yet.
-static int GetStatusByNewName(int folder, const char* name, struct stat* status) {
-  if (HasChangeTimes(folder)) return GetStatusNow(folder, name, status);  // a link would change that
-  const std::string link = HiddenNameFor(name, 1);
-  const bool is_linked = linkat(folder, name, folder, link.c_str(), 0) == 0;
-  if (!is_linked && errno == ENOENT) return -1;
-  const bool is_told = is_linked && fstatat(folder, link.c_str(), status, AT_SYMLINK_NOFOLLOW) == 0;
-  unlinkat(folder, link.c_str(), 0);  // or a kill has left it
-  return is_told ? 0 : GetStatusNow(folder, name, status);
 }
 
 static int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen,
@@ -496,13 +320,15 @@ int RenameToFreeName(const Place& from, const Place& to) {
 
 int RenameKnown(int folder, const std::string& name, const Place& to, const KnownVersions& known) {
   constexpr int kMostTimes = 10;  // networks may remember that it is free
-  std::optional<Turn> turn;
-  if (!IsOnOwnDisk(to.folder.Get())) turn.emplace(NameOf(to));
+  std::optional<SaveLock> lock;
+  if (!IsOnOwnDisk(to.folder.Get())) lock.emplace(to.folder.Get(), to.name);
   int error = EEXIST;
   for (int i = 0; error == EEXIST && i < kMostTimes; ++i) {
+    if (lock && lock->IsOver())
+      if (int refused = lock->Take()) return refused;
     struct stat seen = {};
-    error = SetAsideUnlessKnown(to, known, &seen, turn.has_value());
-    if (error == 0) error = Replace({folder, name.c_str()}, NameOf(to), seen, turn ? &*turn : nullptr);
+    error = SetAsideUnlessKnown(to, known, &seen, lock.has_value());
+    if (error == 0) error = Replace({folder, name.c_str()}, NameOf(to), seen, lock ? &*lock : nullptr);
   }
   return error;
 }

@@ -22,26 +22,14 @@
 #include <string>
 
 #include "beneath.h"
+#include "checksum.h"
+#include "version.h"
 
-// It differs when somebody has changed the file.
-struct Version {
-  int64_t size = -1;  // -1: there is no file
-  int64_t time = 0;   // nanoseconds since 1970
-  bool operator==(const Version&) const = default;
-};
-Version VersionOf(const struct stat& status);
-
-// Of a change of any kind, also of its name or permissions (st_ctim): programs may change a file and keep its size and time, or give
-// its name to another one that has the same.
-int64_t ChangeTimeOf(const struct stat& status);
 // Whether a file of the same version may have other bytes than when `changed` was its ChangeTimeOf; 0 for unknown. Never on file
 // systems that don't keep such a time, or make it up, as many on networks: each save would leave a copy there.
 bool MayBeOther(int folder, const struct stat& there, int64_t changed);
 
-// Of all bytes in turn, from the first sum on, which an empty file has; only for files up to this size.
-constexpr int64_t kFirstChecksum = 0x4bf29ce484222325;
-int64_t AddToChecksum(int64_t sum, const char* bytes, size_t count);
-constexpr int64_t kMostForChecksum = 64 << 20;
+constexpr int64_t kMostForChecksum = 64 << 20;  // the size of a file for which it is made
 
 // What the one who sends a file knows of the folder's.
 struct KnownVersions {
@@ -90,9 +78,6 @@ class WholeFiles {
   std::mutex mutex_;         // guards the map
   std::map<std::string, std::shared_ptr<Arriving>> arriving_;
 };
-
-// What a file on its way may be called, and nothing else.
-bool IsArrivingName(const std::string& name);
 
 bool HasBytesOf(const Place& place, const KnownVersions& known);  // by the checksum
 // Moves a file that isn't one of the known versions to a name beside its own. `seen` is then what there was, if anything.

@@ -207,7 +207,7 @@ class TarnCallbacks {
 
   // `below` are the open files in a folder, which move along.
   virtual int RenameOrMoveFile(TarnHandleRecord& handle, std::u16string_view new_name,
-                               std::span<TarnFileRecord* const> below) = 0;
+                               std::span<TarnFileRecord* const> below, bool replaces) = 0;
   // The file has lost its name without the application's being asked: events have this one from now on. If that was found when the
   // application had renamed another one in its place, and opened that, it is closed. True then.
   virtual bool ChangeName(TarnFileRecord& file, std::u16string_view new_name, bool is_after_rename) = 0;

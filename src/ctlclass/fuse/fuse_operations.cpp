@@ -79,10 +79,15 @@ int FuseOperations::MkDir(const std::u16string& path, int32_t mode) {
 int FuseOperations::ReadDir(const std::u16string& path, int64_t filler_info) {
   return Raise([&](int32_t* result) { events_.FireReadDir(path.c_str(), filler_info, result); });
 }
-int FuseOperations::Rename(const std::u16string& old_path, const std::u16string& new_path) {
-  constexpr int32_t kNoFlags = 0;
-  return Raise(
-      [&](int32_t* result) { events_.FireRename(old_path.c_str(), new_path.c_str(), kNoFlags, result); });
+int FuseOperations::Rename(const std::u16string& old_path, const std::u16string& new_path, bool replaces) {
+  constexpr int32_t kNoFlags = 0, kNoReplace = 1;
+  constexpr int kUnknownFlags = -22;  // an errno
+  const auto rename = [&](int32_t flags) {
+    return Raise(
+        [&](int32_t* result) { events_.FireRename(old_path.c_str(), new_path.c_str(), flags, result); });
+  };
+  const int error = replaces ? kUnknownFlags : rename(kNoReplace);
+  return error == kUnknownFlags ? rename(kNoFlags) : error;
 }
 int FuseOperations::RmDir(const std::u16string& path) {
   return Raise([&](int32_t* result) { events_.FireRmDir(path.c_str(), result); });

@@ -31,7 +31,7 @@ class FuseOperations {
   int GetAttr(const std::u16string& path, FuseStat* stat);
   int MkDir(const std::u16string& path, int32_t mode);
   int ReadDir(const std::u16string& path, int64_t filler_info);
-  int Rename(const std::u16string& old_path, const std::u16string& new_path);
+  int Rename(const std::u16string& old_path, const std::u16string& new_path, bool replaces);
   int RmDir(const std::u16string& path);
   int Unlink(const std::u16string& path);
   int UTime(const std::u16string& path, int64_t access_time, int64_t modification_time);  // 0: unchanged

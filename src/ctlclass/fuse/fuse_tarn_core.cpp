@@ -324,11 +324,12 @@ void FuseTarnCore::FireDeleteFile(TarnEventFile* file, int32_t* result_code) {
   });
 }
 
-void FuseTarnCore::FireRenameOrMoveFile(TarnEventFile* file, const char16_t* new_name, int32_t* result_code) {
+void FuseTarnCore::FireRenameOrMoveFile(TarnEventFile* file, const char16_t* new_name, bool replaces,
+                                        int32_t* result_code) {
   std::u16string old_path, new_path;
   int error = ConvertPathPart({}, file->name, &old_path);
   if (error == 0) error = ConvertPathPart({}, new_name, &new_path);
-  *result_code = error ? error : SystemErrorFromFuse(operations_.Rename(old_path, new_path));
+  *result_code = error ? error : SystemErrorFromFuse(operations_.Rename(old_path, new_path, replaces));
 }
 
 void FuseTarnCore::FireCanFileBeDeleted(TarnEventFile* file, int32_t* can_be_deleted, int32_t* result_code) {

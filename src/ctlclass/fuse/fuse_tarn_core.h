@@ -45,7 +45,8 @@ class FuseTarnCore final : private TarnEvents, public TarnCore {
                              int32_t update_origin, int32_t* result_code) override;
   void FireSetAllocationSize(TarnEventFile* file, int64_t size, int32_t* result_code) override;
   void FireSetFileSize(TarnEventFile* file, int64_t size, int32_t* result_code) override;
-  void FireRenameOrMoveFile(TarnEventFile* file, const char16_t* new_name, int32_t* result_code) override;
+  void FireRenameOrMoveFile(TarnEventFile* file, const char16_t* new_name, bool replaces,
+                            int32_t* result_code) override;
   void FireCanFileBeDeleted(TarnEventFile* file, int32_t* can_be_deleted, int32_t* result_code) override;
   void FireIsDirectoryEmpty(TarnEventFile* directory, int32_t* is_empty, int32_t* result_code) override;
   void FireEnumerateDirectory(TarnEventFile* directory, Enumeration* enumeration, Information* found,

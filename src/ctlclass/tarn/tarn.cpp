@@ -162,7 +162,8 @@ void Tarn::FireSetValidDataLength(TarnEventFile* file, int64_t length, int32_t* 
              InOut(result_code));
 }
 
-void Tarn::FireRenameOrMoveFile(TarnEventFile* file, const char16_t* new_name, int32_t* result_code) {
+void Tarn::FireRenameOrMoveFile(TarnEventFile* file, const char16_t* new_name, bool /*replaces*/,
+                                int32_t* result_code) {
   RaiseEvent("RenameOrMoveFile", TARN_Event_RenameOrMoveFile, Text(file->name), Text(new_name),
              Int64(&file->handle_ref), Context(&file->file_context), Context(&file->handle_context),
              InOut(result_code));

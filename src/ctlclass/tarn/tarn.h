@@ -69,7 +69,8 @@ class Tarn final : public ExportedObject, private TarnEvents {
   void FireSetDefaultQuotaInfo(const TarnDefaultQuota& quota, int32_t* result_code) override;
   void FireGetDefaultQuotaInfo(TarnDefaultQuota* quota, int32_t* result_code) override;
 
-  void FireRenameOrMoveFile(TarnEventFile* file, const char16_t* new_name, int32_t* result_code) override;
+  void FireRenameOrMoveFile(TarnEventFile* file, const char16_t* new_name, bool replaces,
+                            int32_t* result_code) override;
   void FireCanFileBeDeleted(TarnEventFile* file, int32_t* can_be_deleted, int32_t* result_code) override;
   void FireIsDirectoryEmpty(TarnEventFile* directory, int32_t* is_empty, int32_t* result_code) override;
   void FireEnumerateDirectory(TarnEventFile* directory, Enumeration* enumeration, Information* found,

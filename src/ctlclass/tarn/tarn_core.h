@@ -89,7 +89,7 @@ class TarnCore : public ComponentBase, public TarnCallbacks {
   int GetDefaultQuotaInfo(TarnDefaultQuota* quota) override;
   int GetFileInfo(std::u16string_view name, NameRequest* names, TarnFileInformation* information) override;
   int RenameOrMoveFile(TarnHandleRecord& handle, std::u16string_view new_name,
-                       std::span<TarnFileRecord* const> below) override;
+                       std::span<TarnFileRecord* const> below, bool replaces) override;
   bool ChangeName(TarnFileRecord& file, std::u16string_view new_name, bool is_after_rename) override;
   int CanFileBeDeleted(TarnHandleRecord& handle) override;
   int IsDirectoryEmpty(TarnHandleRecord& handle) override;

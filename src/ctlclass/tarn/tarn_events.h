@@ -174,7 +174,7 @@ class TarnEvents {
                          int32_t* /*result_code*/) {}
   virtual void FireQueryEa(TarnEventFile* /*file*/, const TarnEaQuery& /*query*/, int32_t* /*returned*/,
                            int32_t* /*result_code*/) {}
-  virtual void FireRenameOrMoveFile(TarnEventFile* /*file*/, const char16_t* /*new_name*/,
+  virtual void FireRenameOrMoveFile(TarnEventFile* /*file*/, const char16_t* /*new_name*/, bool /*replaces*/,
                                     int32_t* /*result_code*/) {}
   virtual void FireCanFileBeDeleted(TarnEventFile* /*file*/, int32_t* /*can_be_deleted*/,
                                     int32_t* /*result_code*/) {}

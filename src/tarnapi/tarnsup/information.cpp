@@ -184,8 +184,8 @@ int TarnSupSetValidDataLength(TarnStorage& storage, uint8_t* bytes) {
 }
 
 int TarnSupRename(TarnStorage& storage, uint8_t* bytes) {
-  constexpr uint32_t kWithOpenFiles = 5;                   // older drivers rename no folder with any in it
-  enum : uint16_t { kInEventsAlone = 1, kIsAnother = 2 };  // subtypes
+  constexpr uint32_t kWithOpenFiles = 5;  // older drivers rename no folder with any in it
+  enum : uint16_t { kInEventsAlone = 1, kIsAnother = 2, kToFreeName = 3 };  // subtypes
   constexpr size_t kIsClosed = 24;
   RequestRecord record(bytes);
   TarnHandleRecord* handle = record.Handle();
@@ -201,7 +201,7 @@ int TarnSupRename(TarnStorage& storage, uint8_t* bytes) {
   if (record.Version() >= kWithOpenFiles)
     below = {record.Pointer<TarnFileRecord* const>(RequestField::kMoreBuffer),
              record.Get<uint32_t>(RequestField::kMoreBytes) / sizeof(TarnFileRecord*)};
-  return storage.Callbacks().RenameOrMoveFile(*handle, record.Name(), below);
+  return storage.Callbacks().RenameOrMoveFile(*handle, record.Name(), below, record.Subtype() != kToFreeName);
 }
 
 int TarnSupCanBeDeleted(TarnStorage& storage, uint8_t* bytes) {

@@ -300,18 +300,36 @@ TEST_CASE("names are looked up, deleted and moved") {
   CHECK(result == 0);
   requests.FireDeleteFile(&gone, &result);
   CHECK(result == SystemError::kFileNotFound);
-  requests.FireRenameOrMoveFile(&file, u"\\e\\f", &result);
+  requests.FireRenameOrMoveFile(&file, u"\\e\\f", true, &result);
   CHECK(result == 0);
   CHECK(application.TakeEvents() == std::vector<int32_t>{FUSE_Event_GetAttr, FUSE_Event_RmDir,
                                                          FUSE_Event_GetAttr, FUSE_Event_Unlink,
                                                          FUSE_Event_GetAttr, FUSE_Event_Rename});
-  requests.FireRenameOrMoveFile(&file, u"\\e:f", &result);
+  requests.FireRenameOrMoveFile(&file, u"\\e:f", true, &result);
   CHECK(result == SystemError::kInvalidName);
 
   TarnEvents::Information information;
   requests.FireGetFileInfo(u"\\gone", 0, &information, &result);
   CHECK(result == 0);
   CHECK(information.exists == 0);
+}
+
+TEST_CASE("a file gets only a free name, unless the application knows no flags") {
+  FuseApplication application;
+  TarnEventFile file = File(u"\\a");
+  for (const int32_t answer : {-17, -22}) {
+    std::vector<int64_t> flags;
+    int32_t result = -1;
+    application.answer = [&](int32_t, int64_t* v) {
+      flags.push_back(v[FUSE_Rename_Flags]);
+      v[FUSE_Rename_Result] = v[FUSE_Rename_Flags] != 0 ? answer : 0;
+      return 0;
+    };
+    application.Requests().FireRenameOrMoveFile(&file, u"\\e\\f", false, &result);
+    const bool is_known = answer == -17;
+    CHECK(result == (is_known ? SystemError::kAlreadyExists : 0));
+    CHECK(flags == (is_known ? std::vector<int64_t>{1} : std::vector<int64_t>{1, 0}));
+  }
 }
 
 TEST_CASE("the volume answers for its size and label, and refuses a new one") {

@@ -72,7 +72,7 @@ void TarnCore::ReopenAfterRename(TarnFile& file) {
 }
 
 int TarnCore::RenameOrMoveFile(TarnHandleRecord& record, std::u16string_view new_name,
-                               std::span<TarnFileRecord* const> below) {
+                               std::span<TarnFileRecord* const> below, bool replaces) {
   TarnFile* file = FileOf(record.file);
   TarnHandle* handle = HandleOf(&record);
   if (file == nullptr || handle == nullptr) return SystemError::kOperationAborted;
@@ -86,7 +86,7 @@ int TarnCore::RenameOrMoveFile(TarnHandleRecord& record, std::u16string_view new
     for (TarnFile* each : moving) CloseForRename(*each);
   const std::u16string name(new_name);
   int status = HandleFileEvent(*file, handle, [&](TarnEventFile* about, int32_t* result_code) {
-                 events_.FireRenameOrMoveFile(about, name.c_str(), result_code);
+                 events_.FireRenameOrMoveFile(about, name.c_str(), replaces, result_code);
                }).status;
   const size_t old_length = file->name.size();
   if (status == 0)

@@ -30,9 +30,15 @@ Task<int> SendSize(OpenHandle& handle, uint64_t size, uint64_t allocation_size);
 // For who has closed the gate to the file's name and holds its turn alone.
 Task<Outcome<HandlePtr>> OpenForMove(VolumePtr volume, std::shared_ptr<OpenFile> file, FileInformation known);
 
+struct RenameRequest {
+  enum : uint16_t { kInEventsAlone = 1, kIsAnother = 2, kToFreeName = 3 };  // subtypes
+  enum : uint32_t { kIsClosed = 24 };
+};
+
 // The file's name changes, and with a folder's those of the open files below it, whose turns the caller holds as well. Nobody
-// else may mean the new one.
-Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector<OpenFile*> below = {});
+// else may mean the new one. Without `replace` the application is told to refuse what has just come there behind the volume.
+Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector<OpenFile*> below = {},
+                     bool replace = true);
 
 // An entry in the library's own memory, for as long as it is shown.
 struct ListedEntry {

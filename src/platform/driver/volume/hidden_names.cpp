@@ -76,15 +76,6 @@ Task<Outcome<HandlePtr>> Hide(HandlePtr handle, std::u16string_view folder, Hidd
   co_return another;
 }
 
-namespace {
-
-struct RenameRequest {
-  enum : uint16_t { kInEventsAlone = 1, kIsAnother = 2 };  // subtypes
-  enum : uint32_t { kIsClosed = 24 };
-};
-
-}  // namespace
-
 static Task<int> RenameInEvents(VolumePtr volume, OpenFile& file, std::u16string path, bool is_set_aside,
                                 uint16_t subtype = RenameRequest::kInEventsAlone) {
   std::u16string same_path = path;

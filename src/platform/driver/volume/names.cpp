@@ -35,7 +35,8 @@ static Task<int> SetReplacedAside(VolumePtr volume, std::vector<OpenFile*>* belo
   co_return 0;
 }
 
-Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector<OpenFile*> below) {
+Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector<OpenFile*> below,
+                     bool replace) {
   Volume& volume = *handle.volume;
   const std::u16string old_path = handle.file->path;
   if (int error = co_await SetReplacedAside(handle.volume, &below)) co_return error;
@@ -55,6 +56,7 @@ Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector
     renamed.push_back({file, new_path, new_path});
   }
   Request request(RequestType::kRename, handle.file->record, handle.record);
+  if (!replace) request.Set(Field::kSubtype, uint16_t{RenameRequest::kToFreeName});
   request.SetName(path);
   request.SetMoreBuffer(records.data(), records.size() * sizeof(uint64_t));
   if (int error = co_await volume.channel->Send(request)) co_return error;
@@ -128,7 +130,7 @@ Task<int> SetAsideAt(const VolumePtr& volume, const std::u16string& path, Place*
 
 // With a folder moves what is open in it, and nobody is just opening anything there or where it goes. Who takes the turns of
 // several files begins with the folder, as here.
-Task<int> Move(const HandlePtr& handle, const std::u16string& path) {
+Task<int> Move(const HandlePtr& handle, const std::u16string& path, bool replace) {
   Turn::Hold alone = co_await handle->file->turn.Alone();
   if (int error = CheckHandle(*handle)) co_return error;
   std::vector<Place> inside;
@@ -142,7 +144,7 @@ Task<int> Move(const HandlePtr& handle, const std::u16string& path) {
       below.push_back(file.get());
     }
   }
-  co_return co_await SendRename(*handle, path, std::move(below));
+  co_return co_await SendRename(*handle, path, std::move(below), replace);
 }
 
 // What was there before must not stay hidden because memory is short for a moment. When another file has come to its name behind the
@@ -212,7 +214,7 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
     is_used = place.file->HandleCount() > 0;  // by who came just before it was closed
   }
   if (error == 0 && !is_used) {
-    error = co_await Move(handle, path);
+    error = co_await Move(handle, path, replace);
     is_used = is_there && error == SystemError::kAlreadyExists;  // the application doesn't replace
   }
   HandlePtr target;
@@ -226,7 +228,7 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
     }
     target = hidden.value;
     error = co_await TakePlace(volume, path, &place);
-    if (error == 0) error = co_await Move(handle, path);
+    if (error == 0) error = co_await Move(handle, path, replace);
   }
   volume->files.TakeBack(NameOf(error == 0 ? old_path : path));
   if (error != 0 && place.file->HandleCount() == 0) volume->files.Forget(*place.file);
