@@ -291,6 +291,14 @@ int ServedFolder::FillDir(int64_t& filler_info, const char* name, const struct s
   return TarnConnect_FUSE_Do(volume_, FUSE_Method_FillDir, FUSE_FillDir_Result, values, lengths, nullptr);
 }
 
+pid_t ServedFolder::Caller() const {
+  int64_t values[1] = {};
+  int32_t lengths[1] = {};
+  if (volume_ != nullptr)
+    (void)TarnConnect_FUSE_Do(volume_, FUSE_Method_GetOriginatorProcessId, 0, values, lengths, nullptr);
+  return static_cast<pid_t>(values[0]);
+}
+
 int ServedFolder::StatFS(Event& event) {
   struct statvfs size;
   if (fstatvfs(files_.Root(), &size) != 0) return -errno;

@@ -34,6 +34,7 @@ class ServedFolder {
   int Root() const { return files_.Root(); }  // the folder's descriptor
   static int DescriptorOf(int64_t handle);    // of a file that was opened here
   int Close(int64_t handle);                  // as the event does that ends it
+  pid_t Caller() const;                       // in an event: the process that asks, or 0
 
  private:
   // Each returns 0 or a negative errno, Read and Write also the number of bytes.

@@ -381,7 +381,14 @@ int Comparison::Undisturbed(const std::string& path, const std::function<int()>&
 
 int Comparison::Settle(const std::string& path, Status there, Holder holder) {
   struct stat here;
-  if (files_.Look(path, &here) != 0) return there != nullptr ? Tell(files_.Add(path, *there)) : 0;
+  if (files_.Look(path, &here) != 0) {
+    if (there == nullptr) return 0;
+    const int error = files_.Add(path, *there);
+    const bool is_just_made =
+        S_ISREG(there->st_mode) && HasCompared(path);  // what is in a new folder may be old
+    changed_(is_just_made ? path : "", there->st_ino);
+    return error;
+  }
   if (there != nullptr && S_ISDIR(here.st_mode) != S_ISDIR(there->st_mode)) return kGoes;
   if (there == nullptr && MayBeUntold(path, here)) news_.Note(path);
   if (S_ISREG(here.st_mode)) return SettleFile(path, here, there, holder);

@@ -7,6 +7,7 @@
 #include <chrono>
 
 #include "../shared/arriving_names.h"
+#include "../shared/now.h"
 #include "../shared/paths.h"
 #include "databases.h"
 
@@ -96,10 +97,15 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Create:
       return KeepBackupOf(path, Create(path, event));
     case FUSE_Event_Open: {
+      const auto began = Now();
       comparison_.LookBeforeOpen(path);
       const SteadyPaths::Opening opening(files_.steady(), path);
-      const int error = AnswerHere(event_id, event);
-      return error == 0 ? Open(path, &opening, event.Int64(FUSE_Open_FileHandle)) : error;
+      int error = AnswerHere(event_id, event);
+      if (error == 0) error = Open(path, &opening, event.Int64(FUSE_Open_FileHandle), began);
+      const bool is_read = (event.Int(FUSE_Open_Flags) & O_ACCMODE) != O_WRONLY;
+      if (error == 0 && is_read)
+        saved_elsewhere_.NoteOpened(path, names_.Caller(), began);  // which may have brought a newer one
+      return error;
     }
     case FUSE_Event_Release: {
       const int64_t handle = event.Int64(FUSE_Release_FileHandle);
@@ -175,12 +181,14 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
 int RemoteDrive::Create(const std::string& path, Event& event) {
   const NameGate::Pass pass(writing_, NameGate::kChange, {path});
   if (int error = AnswerHere(FUSE_Event_Create, event)) return error;
-  const int error = Open(path, nullptr, event.Int64(FUSE_Create_FileHandle));
+  const int error = Open(path, nullptr, event.Int64(FUSE_Create_FileHandle), Now());
   if (error == 0) news_.Note(path, News::kIsNew);
+  if (error == 0) saved_elsewhere_.NoteMade(names_.Caller());
   return error;
 }
 
-int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* opening, int64_t handle) {
+int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* opening, int64_t handle,
+                      std::chrono::nanoseconds began) {
   const bool is_new = opening == nullptr;
   const int descriptor = ServedFolder::DescriptorOf(handle);
   const auto open_it = [&] {
@@ -197,7 +205,7 @@ int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* openi
     struct stat opened;
     const bool is_exchanged = opening != nullptr && opening->IsExchanged();
     if (is_exchanged || fstat(descriptor, &opened) != 0 || !HasName(path, handle)) return false;
-    files_.versions().Open(handle, opened.st_ino);
+    files_.versions().Open(handle, opened.st_ino, began);
     return true;
   };
   int error = open_it();
@@ -331,8 +339,9 @@ int RemoteDrive::Truncate(const std::string& path, Event& event) {
   if (int error = BeginChange(path, size > 0)) return error;
   const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
   if (IsExchanged(path, event.Int64(FUSE_Truncate_FileHandle))) return -ESTALE;
-  if (size == 0) KeepJustSaved(path);
   KeepUnknown(path, event.Int64(FUSE_Truncate_FileHandle), size);
+  if (size == 0) KeepJustSaved(path, files_.versions().Began(event.Int64(FUSE_Truncate_FileHandle)));
+  if (size == 0) saved_elsewhere_.NoteMade(names_.Caller());
   if (int error =
           ErrnoOf(files_.cache().Do(TarnCache_Method_SetFileSize, {Address(path), Address(&size), kZeros})))
     return -error;

@@ -29,6 +29,7 @@
 #include "read_ahead.h"
 #include "readers.h"
 #include "remote.h"
+#include "saved_elsewhere.h"
 #include "transfers.h"
 #include "turns.h"
 
@@ -58,7 +59,9 @@ class RemoteDrive {
   int Answer(int32_t event_id, Event& event);
   int AnswerHere(int32_t event_id, Event& event);
   int Create(const std::string& path, Event& event);
-  int Open(const std::string& path, const SteadyPaths::Opening* opening, int64_t handle);  // null: a new file
+  // `opening` is null for a new file.
+  int Open(const std::string& path, const SteadyPaths::Opening* opening, int64_t handle,
+           std::chrono::nanoseconds began);
   bool IsExchanged(const std::string& path, int64_t handle);
   bool HasName(const std::string& path, int64_t handle);
   int ReadSmall(const std::string& path);
@@ -85,7 +88,8 @@ class RemoteDrive {
   void ShowUntilReplaced(const std::string& hidden, const std::string& path);
   int MayGo(const std::string& from, const std::string& to, const KnownVersions& known,
             const struct stat& there);
-  int RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags);
+  int RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags,
+                        std::chrono::nanoseconds began);
   bool MayBecomePrivate(const std::string& path);
   int SetAside(const std::string& path, const std::string& why);
 
@@ -95,7 +99,7 @@ class RemoteDrive {
   void KeepBackups();
   int KeepBackupOf(const std::string& document, int result);  // the same result
   int KeepBackup(const std::string& path);
-  void KeepJustSaved(const std::string& path);
+  void KeepJustSaved(const std::string& path, std::chrono::nanoseconds began);
   void KeepUnknown(const std::string& path, int64_t handle, int64_t start);
   void NoteRead(const std::string& path);
 
@@ -114,6 +118,7 @@ class RemoteDrive {
   Holders holders_;
   News news_;
   FormerNames former_names_;
+  SavedElsewhere saved_elsewhere_;
   NameGate gate_;
   // Passed before the other one. Who opens a file only for a moment, or takes its name, has it for himself.
   NameGate writing_;
@@ -137,8 +142,7 @@ class RemoteDrive {
   std::set<std::string> changing_;               // open files that programs have begun to change
   std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
   std::set<std::string> left_;                   // hidden names that nobody else will end
-  std::map<std::string, std::chrono::nanoseconds> saved_elsewhere_;  // just now, and not read here since
-  std::set<std::string> backups_;                                    // perhaps: they were renamed here
+  std::set<std::string> backups_;                // perhaps: they were renamed here
 
   Comparison comparison_{remote_,
                          files_,

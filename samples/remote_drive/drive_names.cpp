@@ -5,6 +5,7 @@
 #include <ctime>
 
 #include "../shared/hidden_names.h"
+#include "../shared/now.h"
 #include "drive.h"
 #include "moves.h"
 #include "try_now.h"
@@ -31,6 +32,7 @@ int RemoteDrive::GiveFolderBack(const std::string& path) {
 }
 
 int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here) {
+  const auto began = Now();
   std::vector<std::string> paths = {path};
   if (const std::string former = former_names_.Find(path); news_.IsNew(former)) paths.push_back(former);
   const NameGate::Pass writing(writing_, NameGate::kChange, paths);
@@ -39,7 +41,7 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
   {
     const NameGate::Pass pass(gate_, NameGate::kChange, paths);
     remote_.GiveUp(path);  // what is on its way takes room there
-    KeepJustSaved(path);
+    KeepJustSaved(path, began);
     if (!news_.IsNew(path)) error = paths.size() > 1 ? GiveBack(path, paths.back()) : RemoveThere(path);
     ahead_.Forget();
     if (error == 0) error = remove_here();
@@ -86,6 +88,7 @@ int RemoteDrive::GiveBack(const std::string& path, const std::string& former) {
 
 // 0 or an errno.
 int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned flags) {
+  const auto began = Now();  // it may wait for long until the new text is there
   const bool is_being_replaced = IsHidden(to, kReplaced);
   if (is_being_replaced)
     if (int error = files_.NoteReplaced(from, NameOf(from))) return error;
@@ -98,7 +101,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
     replaces = replaces || replaced_.contains(to);  // by a name that is hidden already
   }
   older_texts_.SendBeforeMove(from, to, former_names_.Has(to), replaces);
-  const int error = RenameUndisturbed(from, to, flags);
+  const int error = RenameUndisturbed(from, to, flags, began);
   std::string replaced;
   {
     const std::lock_guard lock(mutex_);
@@ -143,7 +146,8 @@ int RemoteDrive::MayGo(const std::string& from, const std::string& to, const Kno
   return 0;
 }
 
-int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags) {
+int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags,
+                                   std::chrono::nanoseconds began) {
   if (news_.IsNew(from) && !news_.IsNew(to)) files_.NoteChecksum(to, remote_.Answers());
   struct stat status;  // nobody waits here for the rest of a large one, which the remote has
   const bool is_anew = !news_.IsNew(from) && files_.HasChanges(from) &&
@@ -158,7 +162,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     const auto late = IsHidden(from, kReplaced) ? files_.TakeLate(from, to) : std::nullopt;
     for (const std::string& path : {from, to})
       if (int error = late ? 0 : files_.EndLate(path)) return error;
-    for (const std::string& path : {from, to}) KeepJustSaved(path);
+    for (const std::string& path : {from, to}) KeepJustSaved(path, began);
     const bool is_taken = files_.Look(to, &status) == 0, replaces = is_taken && !news_.IsNew(to);
     if (is_taken && (flags & RENAME_NOREPLACE)) return EEXIST;
     if (!is_there && replaces && remote_.IsKept(to)) return EPERM;

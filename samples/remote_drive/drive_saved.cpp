@@ -1,9 +1,7 @@
 // What others have just saved, and nobody here has seen, isn't lost with the file that it is in.
 #include <cerrno>
-#include <chrono>
 
 #include "../shared/hidden_names.h"
-#include "../shared/now.h"
 #include "drive.h"
 
 // The name of the document whose last version this is: a file that had it, until a new one has taken it. Else "".
@@ -19,8 +17,8 @@ void RemoteDrive::NoteSavedElsewhere(const std::string& path, ino_t there) {
   former_names_.NoteChanged(path, there);
   const std::string name = SavedAs(path);
   if (!name.empty() && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, name);
-  const std::lock_guard lock(mutex_);
-  saved_elsewhere_[path] = Now();
+  struct stat here;
+  if (files_.Look(path, &here) == 0) saved_elsewhere_.NoteNew(path, VersionOf(here).time);
 }
 
 // A program that keeps one backup has renamed the old document to that, and with it what others had saved just before. The next save,
@@ -56,8 +54,7 @@ int RemoteDrive::KeepBackup(const std::string& path) {
     if (int error = remote_.KeepBeside(path, files_.Known(path), former_names_.Find(path))) return error;
     files_.NoteTakenAlong(path, "");
     files_.NoteChangeTime(path, 0);
-    const std::lock_guard lock(mutex_);
-    saved_elsewhere_.erase(path);
+    saved_elsewhere_.Forget(path);
   }
   // Some programs write the next backup into this one: so it becomes a file of its own again, unless that takes long.
   struct stat status;
@@ -65,33 +62,29 @@ int RemoteDrive::KeepBackup(const std::string& path) {
   return 0;
 }
 
-// For who deletes, renames or replaces the file. What has come while that was on its way, perhaps behind others, no program can know.
-void RemoteDrive::KeepJustSaved(const std::string& path) {
-  constexpr std::chrono::seconds kJustNow{1};
-  {
-    const std::lock_guard lock(mutex_);
-    std::erase_if(saved_elsewhere_, [&](const auto& saved) { return Now() > saved.second + kJustNow; });
-    if (!saved_elsewhere_.contains(path)) return;
-  }
-  if (files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
+// For who deletes, renames or empties the file. What has come since he began, or just before, perhaps behind others, no program can know.
+void RemoteDrive::KeepJustSaved(const std::string& path, std::chrono::nanoseconds began) {
+  if (saved_elsewhere_.TakeUnknown(path, names_.Caller(), began) && files_.TakenAlong(path).empty())
+    files_.NoteTakenAlong(path, NameOf(path));
 }
 
 // The same for who changes it through a handle that he had before. What he only adds leaves theirs as it is.
 void RemoteDrive::KeepUnknown(const std::string& path, int64_t handle, int64_t start) {
   struct stat here;
-  const bool is_unknown = handle != 0 && !IsHidden(path) &&
-                          fstat(ServedFolder::DescriptorOf(handle), &here) == 0 && start < here.st_size &&
-                          files_.versions().IsOlder(handle, here.st_ino);
+  const bool changes_old = handle != 0 && !IsHidden(path) &&
+                           fstat(ServedFolder::DescriptorOf(handle), &here) == 0 && start < here.st_size;
+  if (!changes_old) return;
+  const bool is_missed = saved_elsewhere_.Has(path) && saved_elsewhere_.TakeMissed(path, names_.Caller());
+  const bool is_unknown = files_.versions().IsOlder(handle, here.st_ino) || is_missed;
   if (is_unknown && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
 }
 
 // From now on somebody here knows what others have saved.
 void RemoteDrive::NoteRead(const std::string& path) {
-  {
-    const std::lock_guard lock(mutex_);
-    saved_elsewhere_.erase(path);
-  }
-  const bool is_newer = !files_.TakenAlong(path).empty() && !files_.HasChanges(path) && !news_.Has(path) &&
-                        comparison_.Look(path) == 0;
+  saved_elsewhere_.NoteRead(path, names_.Caller());
+  // Of a backup that is just being made that doesn't help who saves the document: somebody else may read it.
+  const bool is_backup = !former_names_.Find(path).empty();
+  const bool is_newer = !is_backup && !files_.TakenAlong(path).empty() && !files_.HasChanges(path) &&
+                        !news_.Has(path) && comparison_.Look(path) == 0;
   if (is_newer) files_.NoteTakenAlong(path, "");
 }

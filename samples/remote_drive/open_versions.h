@@ -1,7 +1,7 @@
 // Who has a file open while others put another one in its place goes on with that, but doesn't know it: what he writes belongs to the
 // one that he has opened. Any thread may call.
 //
-//   versions.Open(handle, here.st_ino);  …  versions.Close(handle);
+//   versions.Open(handle, here.st_ino, began);  …  versions.Close(handle);
 //
 //   versions.Know(path, there.st_ino);                   // the remote's file, while somebody here has it open
 //   versions.Replace(path, there.st_ino, here.st_ino);   // what others have saved comes here
@@ -11,17 +11,26 @@
 #include <sys/types.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <mutex>
 #include <string>
 #include <utility>
 
+#include "../shared/now.h"
+
 class OpenVersions {
  public:
-  void Open(int64_t handle, ino_t here) {
+  void Open(int64_t handle, ino_t here, std::chrono::nanoseconds began) {
     const std::lock_guard lock(mutex_);
-    opened_[handle] = {here, count_};
+    opened_[handle] = {here, count_, began};
+  }
+  // When it was opened: that may have waited for long.
+  std::chrono::nanoseconds Began(int64_t handle) {
+    const std::lock_guard lock(mutex_);
+    const auto opened = opened_.find(handle);
+    return opened != opened_.end() ? opened->second.began : Now();
   }
   bool IsOpen(ino_t here) {  // by a program
     const std::lock_guard lock(mutex_);
@@ -71,6 +80,7 @@ class OpenVersions {
   struct Opened {
     ino_t here;
     uint64_t count;  // of files that had been replaced then
+    std::chrono::nanoseconds began;
   };
   std::map<int64_t, Opened> opened_;  // by handles
   std::map<std::string, ino_t> known_;

@@ -8,6 +8,7 @@
 #include <memory>
 #include <thread>
 
+#include "../shared/file_systems.h"
 #include "../shared/hidden_names.h"
 #include "../shared/now.h"
 #include "lasting_errors.h"
@@ -47,8 +48,16 @@ int ListFolder(const Beneath& files, const std::string& folder, std::vector<Fold
   return errno;
 }
 
+bool Remote::IsOffline() const {
+  return faccessat(files_.Root(), kOffline, F_OK, 0) == 0;
+}
+
 bool Remote::IsThere() const {
-  return folder_.IsThere() && faccessat(files_.Root(), kOffline, F_OK, 0) != 0;
+  constexpr std::chrono::seconds kEnough{2};  // on a network each look takes as long as the call that follows
+  if (!folder_.IsThere()) return false;
+  const std::chrono::nanoseconds answered = answered_;
+  const bool has_just_answered = answered.count() != 0 && Now() < answered + kEnough;
+  return (has_just_answered && !IsOnOwnDisk(files_.Root())) || !IsOffline();
 }
 
 bool Remote::Answers() const {
@@ -60,11 +69,15 @@ bool Remote::Answers() const {
 void Remote::Find() {
   folder_.Find();
   if (asking_.joinable()) return;
-  const auto ask = [this] { answered_ = IsThere() ? Now() : std::chrono::nanoseconds(0); };
+  const auto ask = [this] {
+    answered_ = folder_.IsThere() && !IsOffline() ? Now() : std::chrono::nanoseconds(0);
+  };
   ask();
-  asking_ = std::jthread([ask](const std::stop_token& end) {
+  // Programs wait behind each look at a network.
+  const std::chrono::milliseconds pause{IsOnOwnDisk(files_.Root()) ? 500 : 1500};
+  asking_ = std::jthread([ask, pause](const std::stop_token& end) {
     while (!end.stop_requested()) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(500));
+      std::this_thread::sleep_for(pause);
       ask();
     }
   });

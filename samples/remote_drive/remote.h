@@ -92,6 +92,7 @@ class Remote {
   int KeepBeside(const std::string& path, const KnownVersions& known, const std::string& other) const;
 
  private:
+  bool IsOffline() const;
   int Ask() const;  // one round trip
   int GetShown(const std::string& path, struct stat* status) const;
   // What its user may not write to, since it is somebody else's, nobody may write to here: it would never arrive.

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cerrno>
 #include <ctime>
+#include <filesystem>
 #include <optional>
 
 #include "access_list.h"
@@ -48,12 +49,30 @@ int RenameToFreeName(const Name& from, const Name& to) {
   return ErrorOf(Rename(from, to));
 }
 
+// There, too, a second name never replaces a file. Only for what is arriving: others may give any other name to a new file in between.
+int MoveToFreeName(const Name& from, const Name& to) {
+  if (!IsArrivingName(from.name)) return RenameToFreeName(from, to);
+  if (Rename(from, to, RENAME_NOREPLACE) == 0) return 0;
+  if (errno != EINVAL) return errno;
+  if (linkat(from.folder, from.name, to.folder, to.name, 0) != 0) return RenameToFreeName(from, to);
+  unlinkat(from.folder, from.name, 0);
+  return 0;
+}
+
+// git takes every file there for a branch unless it looks like a lock, and one that no branch can be called makes the repository unusable.
+bool HasBranches(int folder) {
+  std::error_code error;
+  const auto path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder), error);
+  return std::ranges::count(path, "refs") > 0;
+}
+
 // Beside `name`, which it has or has lost.
 int SetAside(const Name& from, const Name& name, const struct stat& status) {
-  const int error = TakeNameBeside(name.name, "changed elsewhere " + TimeInName(status.st_mtim),
-                                   [&](const std::string& beside) {
-                                     return RenameToFreeName(from, {name.folder, beside.c_str()});
-                                   });
+  const int error = TakeNameBeside(
+      name.name, "changed elsewhere " + TimeInName(status.st_mtim), [&](const std::string& beside) {
+        const std::string free = beside + (HasBranches(name.folder) ? ".lock" : "");
+        return RenameToFreeName(from, {name.folder, free.c_str()});
+      });
   return error == ENOENT ? 0 : error;
 }
 
@@ -75,7 +94,7 @@ int Replace(const Name& from, const Name& to, const struct stat& last_seen, cons
   if (Rename(from, to, was_free ? RENAME_NOREPLACE : RENAME_EXCHANGE) != 0) {
     const int refused = errno;
     if (lock != nullptr && lock->IsOver()) return EEXIST;
-    return was_free || refused == ENOENT ? RenameToFreeName(from, to) : ErrorOf(Rename(from, to));
+    return was_free || refused == ENOENT ? MoveToFreeName(from, to) : ErrorOf(Rename(from, to));
   }
   if (was_free) return 0;
   struct stat now;
@@ -110,9 +129,10 @@ class WholeFiles::Arriving {
       return openat(at, name_.Text().c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, kPrivate);
     }));
     error_ = file_.IsOpen() ? 0 : errno;
+    is_beside_ = file_.IsOpen();
   }
   ~Arriving() {
-    if (file_.IsOpen() && !is_in_place_) unlinkat(target_.folder.Get(), name_.Text().c_str(), 0);
+    if (is_beside_) unlinkat(target_.folder.Get(), name_.Text().c_str(), 0);
   }
   Arriving(const Arriving&) = delete;
   Arriving& operator=(const Arriving&) = delete;
@@ -124,8 +144,8 @@ class WholeFiles::Arriving {
  private:
   Place target_;
   const ArrivingName name_;
-  bool is_in_place_ = false;
   Descriptor file_;
+  bool is_beside_ = false;
   int error_ = 0;
 };
 
@@ -150,7 +170,8 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
     struct stat own;
     if (fstat(file_.Get(), &own) != 0) return errno;
     const bool is_root = geteuid() == 0, has_group = own.st_gid == now.st_gid;
-    const bool is_given = is_root && fchown(file_.Get(), now.st_uid, now.st_gid) == 0;
+    const bool is_same = has_group && own.st_uid == now.st_uid;
+    const bool is_given = is_root && (is_same || fchown(file_.Get(), now.st_uid, now.st_gid) == 0);
     const bool is_refused = errno == EPERM || errno == EACCES;  // on a network root may be an ordinary user
     if (is_root && !is_given && !is_refused) return errno;
     if (!is_given && !has_group && fchown(file_.Get(), own.st_uid, now.st_gid) != 0)
@@ -178,13 +199,16 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
 
 int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) {
   const int folder = target_.folder.Get();
+  const bool has_change_times = HasChangeTimes(folder);
+  if (!has_change_times) file_ = Descriptor();
   // What was sent still lies beside it: one of the same size and time there is somebody else's.
   KnownVersions others = known;
   others.sent = known.there;
   if (int error = RenameKnown(folder, name_.Text(), target_, others)) return error;
-  is_in_place_ = true;
+  is_beside_ = false;
   struct stat now;
-  if (changed != nullptr) *changed = GetStatusNow(file_.Get(), &now) == 0 ? ChangeTimeOf(now) : 0;
+  if (changed != nullptr)
+    *changed = has_change_times && GetStatusNow(file_.Get(), &now) == 0 ? ChangeTimeOf(now) : 0;
   const Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   return fsync(opened.Get()) != 0 && errno == EIO ? EIO : 0;  // many systems can't do that with folders
 }
@@ -320,9 +344,12 @@ int RenameToFreeName(const Place& from, const Place& to) {
 
 int RenameKnown(int folder, const std::string& name, const Place& to, const KnownVersions& known) {
   constexpr int kMostTimes = 10;  // networks may remember that it is free
-  std::optional<SaveLock> lock;
-  if (!IsOnOwnDisk(to.folder.Get())) lock.emplace(to.folder.Get(), to.name);
+  const bool is_own_disk = IsOnOwnDisk(to.folder.Get());
   int error = EEXIST;
+  if (!is_own_disk && IsArrivingName(name) && known.there == Version() && known.sent == Version())
+    error = MoveToFreeName({folder, name.c_str()}, NameOf(to));  // nobody has to be kept out then
+  std::optional<SaveLock> lock;
+  if (error == EEXIST && !is_own_disk) lock.emplace(to.folder.Get(), to.name);
   for (int i = 0; error == EEXIST && i < kMostTimes; ++i) {
     if (lock && lock->IsOver())
       if (int refused = lock->Take()) return refused;

@@ -117,6 +117,23 @@ await exists "remote/begun *"
 shows remote/begun.txt ours
 shows remote/begun\ * hers
 
+# Who has read the older version while the newer one was on its way to him can't know that: the next save leaves both.
+echo old >remote/report
+await test -e mnt/report
+for save in 'echo ours >mnt/report' 'echo ours >mnt/report.new; mv mnt/report.new mnt/report' \
+  'mv mnt/report mnt/report~; cat mnt/report~ >seen; echo ours >mnt/report; rm mnt/report~'; do
+  for i in $(seq 20); do # the drive may just look
+    echo "theirs, $i" >remote/report
+    shows mnt/report "theirs, $i" || break
+  done
+  await test ! remote/report -nt cache/names/report
+  sleep 1.5
+  eval "$save"
+  await shows remote/report ours
+  shows remote/report\ * "theirs, $i"
+  rm remote/report\ *
+done
+
 # Who changes a file bit by bit while others put another one in its place goes on with his own: a mix would be of no use to anybody.
 echo "ours, as it was" >mnt/held
 await test -s remote/held

@@ -1,0 +1,61 @@
+// Keeps what others have saved in a document from who replaces it and can't know it: because that has just come here and nobody has read
+// it, or because his program has read an older version, and not this one.
+//
+//   saved.NoteOpened(path, program, began);         // to be read, or as the first step of replacing it
+//   saved.NoteNew(path, version.time);              // it has come here
+//   saved.NoteRead(path, program);
+//   saved.NoteMade(program);                        // another file, or it has been cut to nothing
+//
+//   if (saved.TakeUnknown(path, program, began)) …  // for who replaces it, and has begun then: theirs is to be kept
+//   if (saved.TakeMissed(path, program)) …          // for who writes into it; not what has just come
+//
+// Programs are told apart by their process, and by their session: there one may have read what the next one saves, as in a terminal. Any
+// thread may call.
+#pragma once
+
+#include <sys/types.h>
+
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <string>
+
+class SavedElsewhere {
+ public:
+  void NoteOpened(const std::string& path, pid_t program, std::chrono::nanoseconds began);
+  void NoteNew(const std::string& path, int64_t saved);  // nanoseconds since 1970
+  void NoteRead(const std::string& path, pid_t program);
+  void NoteMade(pid_t program);
+  void Forget(const std::string& path);
+
+  bool Has(const std::string& path);  // something new: else nobody has to be asked for
+  bool TakeUnknown(const std::string& path, pid_t program, std::chrono::nanoseconds began);
+  bool TakeMissed(const std::string& path, pid_t program);
+
+ private:
+  struct Reader {  // of the older version
+    pid_t session = 0;
+    std::chrono::nanoseconds began{};   // to open it, by Now()
+    std::chrono::nanoseconds opened{};  // since 1970
+    bool has_read = false;              // from its start; a rename opens it, too
+    bool is_late = false;               // a newer one was probably saved by then
+    std::chrono::nanoseconds read{};    // the newer one, too
+    bool session_knows = false;
+  };
+  using Readers = std::map<pid_t, Reader>;
+  struct New {
+    std::chrono::nanoseconds since{};
+    bool is_read = false;
+    Readers missed_by;
+    bool IsMissedBy(pid_t program) const;
+  };
+
+  std::chrono::nanoseconds BeganToOpen(const std::string& path, pid_t program) const;
+  void KeepReader(const std::string& path, pid_t program, const New& before);
+
+  std::mutex mutex_;  // guards all below
+  std::map<std::string, Readers> opened_;
+  std::map<std::string, New> new_;
+  std::map<pid_t, std::chrono::nanoseconds> made_;  // when last
+};

@@ -1,0 +1,62 @@
+// Whose text is kept when a program replaces a document that others have saved.
+#include "remote_drive/saved_elsewhere.h"
+
+#include <doctest/doctest.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <string>
+#include <vector>
+
+#include "shared/now.h"
+
+using namespace std::chrono_literals;
+
+TEST_CASE("what others have saved is kept from who can't know it") {
+  enum Step {
+    kOpen,
+    kRead,
+    kOthersOpen,
+    kOthersRead
+  };  // by the program that saves at last, or one of another session
+  struct Case {
+    const char* name;
+    std::vector<Step> before;   // the newer version comes
+    std::chrono::seconds late;  // after that was saved, if negative before
+    std::vector<Step> after;
+    bool is_just_here;
+    bool is_kept;
+  };
+  const std::vector<Case> cases = {
+      {"it has just come", {}, 0s, {}, true, true},
+      {"and somebody has read it", {}, 0s, {kOthersRead}, true, false},
+      {"it has been here for a while", {}, 0s, {}, false, false},
+      {"he opened the older one while it was on its way", {kOpen, kRead}, 1s, {}, false, true},
+      {"a search index knows it, he doesn't", {kOpen, kRead}, 1s, {kOthersRead}, false, true},
+      {"the search index doesn't speak for him", {kOthersOpen, kOthersRead}, 1s, {kRead}, false, false},
+      {"he has had the older one open for long", {kOpen, kRead}, -3600s, {}, false, true},
+      {"and has read the newer one", {kOpen, kRead}, -3600s, {kRead}, false, false},
+      {"he copies it to a backup before he saves", {kOpen, kRead}, 1s, {kRead}, false, true},
+      {"he once replaced it, and never reads it", {kOpen}, -3600s, {}, false, false},
+  };
+  for (const Case& c : cases) {
+    CAPTURE(c.name);
+    SavedElsewhere saved;
+    const pid_t self = getpid(), other = 1;
+    const auto run = [&](const std::vector<Step>& steps) {
+      for (const Step step : steps) {
+        const pid_t program = step == kOpen || step == kRead ? self : other;
+        if (step == kOpen || step == kOthersOpen)
+          saved.NoteOpened("/letter", program, Now());
+        else
+          saved.NoteRead("/letter", program);
+      }
+    };
+    run(c.before);
+    const auto saved_at = std::chrono::system_clock::now().time_since_epoch() - c.late;
+    saved.NoteNew("/letter", std::chrono::nanoseconds(saved_at).count());
+    run(c.after);
+    CHECK(saved.TakeUnknown("/letter", self, Now() + (c.is_just_here ? 0s : 5s)) == c.is_kept);
+    CHECK_FALSE(saved.TakeUnknown("/letter", self, Now()));
+  }
+}
