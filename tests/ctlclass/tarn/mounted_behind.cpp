@@ -261,8 +261,11 @@ TEST_CASE("who comes by a name gets what has it now, also while somebody has the
 
 TEST_CASE("who opens a file while it is replaced behind the volume gets the new one") {
   AtFolder volume;
+  std::atomic<int> open_files{0};
   std::atomic<bool> is_replaced{true};
   volume.on_event = [&](int32_t event_id, Event&) {
+    open_files += event_id == TARN_Event_CreateFile || event_id == TARN_Event_OpenFile;
+    open_files -= event_id == TARN_Event_CloseFile;
     if (event_id != TARN_Event_OpenFile || is_replaced.exchange(true)) return false;
     MoveUntold(volume, "\\file", "\\old");
     MoveUntold(volume, "\\next", "\\file");
@@ -272,6 +275,7 @@ TEST_CASE("who opens a file while it is replaced behind the volume gets the new 
   REQUIRE(volume.volume.Call(TARN_Method_Config, {Address("UnusedMetadataLifetime=1000")}) == 0);
   for (const char* name : {"file", "next"}) std::ofstream(volume / name) << name;
   CHECK(ReadAll(volume / "file") == "file");
+  CHECK(IsSoon([&] { return open_files == 0; }));  // while one is open, nobody is asked to open it
   is_replaced = false;
   CHECK(ReadAll(volume / "file") == "next");
 }
