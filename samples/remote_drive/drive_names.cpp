@@ -193,7 +193,11 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
         error = files_.Remember(*move.Id(), replaced);
       if (error == 0 && !is_there && !replaced.name.empty()) files_.NoteTakenAlong(from, replaced.name);
       ahead_.Forget();
-      if (error == 0 && files_.names().Rename(from, to, flags) != 0) error = errno;
+      if (error == 0) {
+        error = files_.Rename(from, to, flags);
+        if (error != 0 && is_there && !replaces)  // for want of room: then the remote doesn't have it, either
+          (void)delivery_.Change(from, [&] { return remote_.Rename(to, from, {}, nullptr, &changed); });
+      }
       files_.NoteChangeTime(error == 0 ? to : from, is_there ? changed : replaced.changed);
       if (error == 0 && replaced.checksum != 0) files_.SetChecksum(to, is_there ? 0 : replaced.checksum);
     };

@@ -449,6 +449,15 @@ void LocalFiles::NoteThere(const std::string& path, const struct stat& there) {
   if (Look(path, &here) == 0) NoteSamePermissions(path, here);
 }
 
+// Its folder may need a block for the new name.
+int LocalFiles::Rename(const std::string& from, const std::string& to, unsigned flags) {
+  const auto rename = [&] { return names().Rename(from, to, flags) == 0 ? 0 : errno; };
+  const int error = rename();
+  if (error != ENOSPC) return error;
+  GiveUpReserve();
+  return rename();
+}
+
 void LocalFiles::GiveUpReserve() {
   if (disk_.IsFull() && !disk_.GiveUpReserve())
     (void)cache_.Do(TarnCache_Method_StartCleanup, {0});  // what the remote has can be read again

@@ -112,6 +112,8 @@ class LocalFiles : public NotedFiles {
   int ShowThere(const std::string& path, const struct stat& there);  // the same for those of the remote
   int ShowPermissions(const std::string& folder, const struct stat& there);
 
+  // The name alone. On a full disk the reserve goes for it.
+  int Rename(const std::string& from, const std::string& to, unsigned flags);
   // With the names below it. Folders that hold files with changes aren't for this.
   int Forget(const std::string& path);
   void Delete(const std::string& path);  // what the cache has of a file whose name is gone

@@ -85,3 +85,26 @@ for _ in $(seq 300); do ! cmp -s source remote/moved || break; sleep 0.1; done
 cmp source remote/moved
 echo new >mnt/new
 arrive
+stop -TERM
+rm -rf cache/* remote/*
+
+truncate -s 30M image # there a folder with many names needs more room for a longer one
+mkfs.ext4 -qm 0 image && mount -o loop image cache || { echo "no disk of its own here"; exit 0; }
+trap 'stop -TERM; umount "$work/mnt" 2>/dev/null || true; umount "$work/cache" "$work/cache"; rm -rf "$work"' EXIT
+start
+for i in $(seq 100); do echo "$i" >"mnt/$i"; done
+arrive
+fill() { dd if=/dev/zero of=cache/other bs=512 oflag=append conv=notrunc status=none 2>/dev/null || true; }
+long=$(printf 'n%.0s' $(seq 200))
+refused=0
+fill
+for i in $(seq 100); do
+  [ "$i" != 50 ] || fill # the room that the drive had kept
+  if mv "mnt/$i" "mnt/$i$long" 2>/dev/null; then [ -e "remote/$i$long" ]; else
+    ((++refused))
+    cmp <(echo "$i") "remote/$i"
+    cmp <(echo "$i") "mnt/$i"
+  fi
+done
+[ "$refused" -gt 0 ]
+arrive
