@@ -11,15 +11,12 @@
 #include "../shared/file_systems.h"
 #include "../shared/hidden_names.h"
 #include "../shared/now.h"
+#include "../shared/save_lock.h"
 #include "lasting_errors.h"
 
 namespace {
 
 constexpr char kOffline[] = ".offline";
-
-int UnlessMissing(int result) {
-  return result < 0 && errno != ENOENT ? errno : 0;
-}
 
 // To replace, in a folder as /tmp.
 bool IsOwnersAlone(int folder, const struct stat& file) {
@@ -137,6 +134,7 @@ int Remote::GetShown(const std::string& path, struct stat* status) const {
 int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
                  Version* version) const {
   if (int error = Ask()) return error;
+  const uint64_t sent = sent_;
   const Descriptor file = files_.Open(path, O_RDONLY | O_NONBLOCK);
   struct stat before, after;
   if (!file.IsOpen() || fstat(file.Get(), &before) != 0) return errno;
@@ -147,15 +145,22 @@ int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_
     if (piece == 0) break;
     *read += piece;
   }
-  if (GetStatusNow(file.Get(), &after) != 0) return errno;
+  // What sshfs hears of a file while others are written it throws away, and goes on telling what it knew.
+  const bool is_doubtful = sending_ != sent && !IsOnOwnDisk(files_.Root());
+  const auto look = [&](int folder, const char* name) { return GetStatusByNewName(folder, name, &after); };
+  if ((is_doubtful ? files_.Find(path).With(look) : GetStatusNow(file.Get(), &after)) != 0) return errno;
   *version = VersionOf(after);
-  return *version == VersionOf(before) ? 0 : EBUSY;  // somebody writes it at the moment
+  const bool is_cut = *read < count && position + *read < after.st_size;
+  return *version == VersionOf(before) && !is_cut ? 0 : EBUSY;  // somebody writes it at the moment
 }
 
 int Remote::Send(const std::string& path, int64_t position, const char* bytes, int64_t count) {
   if (int error = Ask()) return error;
   if (position == 0 && !files_.Find(path).folder.IsOpen()) files_.MakeFoldersTo(path, &names_);
-  return whole_files_.Send(path, position, bytes, count);
+  ++sending_;
+  const int error = whole_files_.Send(path, position, bytes, count);
+  ++sent_;
+  return error;
 }
 
 int Remote::Complete(const std::string& path, const struct stat& status, KnownVersions* known,
@@ -202,22 +207,29 @@ bool Remote::HasAny(const std::string& folder) const {
 }
 
 int Remote::Remove(const std::string& path, const KnownVersions& known) {
+  constexpr int kMostTimes = 5;
+  int error = EAGAIN;
+  for (int i = 0; error == EAGAIN && i < kMostTimes; ++i) error = LookAndRemove(path, known);
+  return error == ENOENT ? 0 : error == EAGAIN ? EBUSY : error;
+}
+
+int Remote::LookAndRemove(const std::string& path, const KnownVersions& known) {
   if (int error = Ask()) return error;
   struct stat status;
-  if (files_.GetStatusNow(path, &status) != 0) return UnlessMissing(-1);
-  const bool is_folder = S_ISDIR(status.st_mode);
-  const bool has_other_name = IsHidden(path) && status.st_nlink > 1;  // Link
-  if (!is_folder && !IsKnown(status, known) && !has_other_name) {
-    const Place place = files_.Find(path);
-    if (known.name.empty()) {
-      if (!HasBytesOf(place, known)) return EBUSY;
-    } else if (int error = SetAsideUnlessKnown(place, known)) {
-      return error;
-    }
+  if (files_.GetStatusNow(path, &status) != 0) return errno;
+  const Place place = files_.Find(path);
+  if (!place.folder.IsOpen()) return errno;
+  const auto remove = [&](int flags) {
+    return ErrorOf(place.With([=](int folder, const char* name) { return unlinkat(folder, name, flags); }));
+  };
+  if (S_ISDIR(status.st_mode)) return HasAny(path) ? ENOTEMPTY : remove(AT_REMOVEDIR);
+  if (IsHidden(path) && status.st_nlink > 1) return remove(0);  // Link
+  if (!IsKnown(status, known)) {
+    if (known.name.empty() && !HasBytesOf(place, known)) return EBUSY;
+    if (!known.name.empty())
+      if (int error = SetAsideUnlessKnown(place, known)) return error;
   }
-  if (is_folder && HasAny(path)) return ENOTEMPTY;
-  return UnlessMissing(files_.Find(path).With(
-      [=](int folder, const char* name) { return unlinkat(folder, name, is_folder ? AT_REMOVEDIR : 0); }));
+  return RemoveSeen(place, status);
 }
 
 int Remote::Rename(const std::string& from, const std::string& to, const KnownVersions& replaced,

@@ -94,6 +94,8 @@ class Remote {
  private:
   bool IsOffline() const;
   int Ask() const;  // one round trip
+  // EAGAIN if it changes meanwhile.
+  int LookAndRemove(const std::string& path, const KnownVersions& known);
   int GetShown(const std::string& path, struct stat* status) const;
   // What its user may not write to, since it is somebody else's, nobody may write to here: it would never arrive.
   static void LeaveAllowed(int folder, const char* name, struct stat* status);
@@ -105,6 +107,7 @@ class Remote {
   const Beneath names_;  // as local_files.h has them: new folders get their permissions
   const int round_trip_;
   WholeFiles whole_files_;
+  std::atomic<uint64_t> sending_ = 0, sent_ = 0;  // pieces, since the start
 
   std::atomic<std::chrono::nanoseconds> answered_{};  // when it was there last, or 0 if it wasn't since
   std::jthread asking_;

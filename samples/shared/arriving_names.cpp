@@ -58,3 +58,8 @@ std::string ArrivingNameFor(const std::string& name, size_t use) {
   return kStart +
          Digits(static_cast<size_t>(AddToChecksum(kFirstChecksum, name.data(), name.size())) + use, 16);
 }
+
+std::string RandomArrivingName() {
+  std::random_device random;
+  return kStart + Digits(size_t{random()} << 32 | random(), 16);
+}

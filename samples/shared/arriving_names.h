@@ -28,5 +28,7 @@ class ArrivingName {
   const std::string text_;
 };
 
+std::string RandomArrivingName();  // two who use one disturb each other
+
 // All who use the folder have the same for a file's name and one use of it.
 std::string ArrivingNameFor(const std::string& name, size_t use);

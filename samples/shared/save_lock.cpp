@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <random>
 #include <thread>
 
 #include "arriving_names.h"
@@ -14,12 +13,6 @@
 
 // Others wait longer than one has it: they may have seen it later than it was made, and count whole seconds.
 static constexpr std::chrono::seconds kLongest{8}, kLeftAfter{11};
-
-// Two who use one for the same file disturb each other.
-static std::string RandomName() {
-  std::random_device random;
-  return ArrivingNameFor("", size_t{random()} << 32 | random());
-}
 
 SaveLock::SaveLock(int folder, const std::string& name) : folder_(folder), lock_(ArrivingNameFor(name, 0)) {}
 
@@ -69,7 +62,7 @@ Version SaveLock::Look() const {
 // Of several who have waited for that only one moves it away, and puts back what another one has by then.
 void SaveLock::Break(const Version& left) const {
   if (Look() != left) return;
-  const std::string moved = RandomName();
+  const std::string moved = RandomArrivingName();
   if (renameat(folder_, lock_.c_str(), folder_, moved.c_str()) != 0) return;
   struct stat now;
   const bool is_left =
@@ -89,7 +82,7 @@ void SaveLock::Release() {
 
 int GetStatusByNewName(int folder, const char* name, struct stat* status) {
   if (HasChangeTimes(folder)) return GetStatusNow(folder, name, status);  // a link would change that
-  const std::string link = RandomName();
+  const std::string link = RandomArrivingName();
   const bool is_linked = linkat(folder, name, folder, link.c_str(), 0) == 0;
   if (!is_linked && errno == ENOENT) return -1;
   const bool is_told = is_linked && fstatat(folder, link.c_str(), status, AT_SYMLINK_NOFOLLOW) == 0;

@@ -87,6 +87,24 @@ bool HasChecksum(const Name& path, int64_t size, int64_t checksum) {
   return count == 0 && sum == checksum;
 }
 
+// Under a name that nobody else uses it can't be replaced. What is arriving has one.
+int RemoveSeen(const Name& name, const struct stat& seen) {
+  const std::string moved = RandomArrivingName();
+  const Name alone{name.folder, moved.c_str()};
+  const int moving = IsArrivingName(name.name) ? EEXIST : ErrorOf(Rename(name, alone));
+  if (moving == ENOENT) return ENOENT;
+  if (moving != 0)
+    return ErrorOf(unlinkat(name.folder, name.name, 0));  // a full disk may have no room for it
+  struct stat now;
+  int error = ErrorOf(fstatat(alone.folder, alone.name, &now, AT_SYMLINK_NOFOLLOW));
+  const bool is_other =
+      VersionOf(now) != VersionOf(seen) || (IsOnOwnDisk(name.folder) && now.st_ino != seen.st_ino);
+  if (error == 0 && is_other) error = EAGAIN;
+  if (error == 0) error = ErrorOf(unlinkat(alone.folder, alone.name, 0));
+  if (error != 0 && MoveToFreeName(alone, name) == EEXIST) (void)SetAside(alone, name, now);
+  return error;
+}
+
 // Somebody may save the file after the last look at it. So the two change places where that is possible, and what comes out is looked
 // at once more. EEXIST if there was none, and is one now, or if the lock's time is over.
 int Replace(const Name& from, const Name& to, const struct stat& last_seen, const SaveLock* lock) {
@@ -101,7 +119,7 @@ int Replace(const Name& from, const Name& to, const struct stat& last_seen, cons
   if (GetStatusNow(from.folder, from.name, &now) != 0) return 0;
   const bool is_same = lock != nullptr || now.st_ino == last_seen.st_ino;  // many networks number names
   if (is_same && VersionOf(now) == VersionOf(last_seen)) {
-    unlinkat(from.folder, from.name, 0);
+    (void)RemoveSeen(from, now);
     return 0;
   }
   const int error = SetAside(from, to, now);
@@ -358,4 +376,8 @@ int RenameKnown(int folder, const std::string& name, const Place& to, const Know
     if (error == 0) error = Replace({folder, name.c_str()}, NameOf(to), seen, lock ? &*lock : nullptr);
   }
   return error;
+}
+
+int RemoveSeen(const Place& place, const struct stat& seen) {
+  return RemoveSeen(NameOf(place), seen);
 }

@@ -85,6 +85,8 @@ int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct s
 int RenameToFreeName(const Place& from, const Place& to);  // else EEXIST
 // Gives a file another name. What is there and isn't one of the known versions gets a name beside it, whenever it comes.
 int RenameKnown(int folder, const std::string& name, const Place& to, const KnownVersions& known);
+// Deletes a file that was looked at before. EAGAIN if it has become another one since.
+int RemoveSeen(const Place& place, const struct stat& seen);
 // "/letters/to whom.txt" and "incomplete" become "/letters/to whom (incomplete).txt".
 std::string NameBeside(const std::string& path, const std::string& what);
 // The first such name that `take` doesn't refuse with EEXIST. Several files may get the same one within a second: then numbers follow.

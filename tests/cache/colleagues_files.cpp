@@ -5,12 +5,14 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <string>
 
 #include "platform/files/temp_folder.h"
 #include "remote_drive/remote.h"
+#include "shared/whole_files.h"
 
 TEST_CASE("a colleague's file shows as what may be done with it") {
   if (geteuid() != 0) return;  // who can be several people
@@ -38,4 +40,20 @@ TEST_CASE("a colleague's file shows as what may be done with it") {
     REQUIRE(waitpid(bob, &result, 0) == bob);
     CHECK(result == 0);
   }
+}
+
+TEST_CASE("what a colleague saves while the old file is being deleted stays") {
+  const tarn::platform::TempFolder folder;
+  const std::string file = folder.Host("plan");
+  const Beneath files(folder.Host().c_str());
+  struct stat seen;
+  std::ofstream(file) << "old";
+  REQUIRE(files.GetStatus("/plan", &seen) == 0);
+  std::ofstream(folder.Host("next")) << "theirs";
+  std::filesystem::rename(folder.Host("next"), file);
+  CHECK(RemoveSeen(files.Find("/plan"), seen) == EAGAIN);
+  REQUIRE(files.GetStatus("/plan", &seen) == 0);
+  CHECK(seen.st_size == 6);
+  CHECK(RemoveSeen(files.Find("/plan"), seen) == 0);
+  CHECK(files.List("/").empty());
 }
