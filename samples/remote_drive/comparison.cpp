@@ -386,7 +386,7 @@ int Comparison::Settle(const std::string& path, Status there, Holder holder) {
     const int error = files_.Add(path, *there);
     const bool is_just_made =
         S_ISREG(there->st_mode) && HasCompared(path);  // what is in a new folder may be old
-    changed_(is_just_made ? path : "", there->st_ino);
+    changed_(is_just_made ? path : "", there->st_ino, 0);
     return error;
   }
   if (there != nullptr && S_ISDIR(here.st_mode) != S_ISDIR(there->st_mode)) return kGoes;
@@ -482,14 +482,14 @@ int Comparison::Follow(const std::string& path, const struct stat& there, Holder
   // With the same size and time somebody has set its permissions, or made a link to it.
   const bool is_newer = files_.Known(path).sent != VersionOf(there);
   if (files_.IsOpen(path)) files_.versions().Replace(path, there.st_ino, here.st_ino);
-  const auto tell = [&] { changed_(is_newer ? path : "", there.st_ino); };
+  const auto tell = [&] { changed_(is_newer ? path : "", there.st_ino, here.st_ino); };
   // What isn't here of a large one comes from there also if that is the same.
   const bool is_exchanged = holder == Holder::kGoesOn && (is_newer || !files_.LacksSome(path));
   return is_exchanged ? exchanged_.Exchange(path, there, tell) : files_.Follow(path, there, tell);
 }
 
 int Comparison::Tell(int error) const {
-  changed_("", 0);
+  changed_("", 0, 0);
   return error;
 }
 

@@ -37,10 +37,10 @@ class Comparison {
  public:
   // `set_aside` gives a file or folder here a name beside its own, which the remote doesn't know.
   using SetAside = std::function<int(const std::string& path)>;
-  using Changed = std::function<void(const std::string& saved, ino_t there)>;
+  using Changed = std::function<void(const std::string& saved, ino_t there, ino_t older)>;
   // Who changes what a file holds passes `writing` with its path, as the gate; never with a pass of the gate in hand.
-  // `changed` is called after each change that no program has made, with gates in hand, and with the file that others have saved and its
-  // number there, or "".
+  // `changed` is called after each change that no program has made, with gates in hand, and with the file that others have saved, its
+  // number there and that of the older one here, or "".
   Comparison(const Remote& remote, LocalFiles& files, ExchangedFiles& exchanged, Holders& holders, News& news,
              NameGate& gate, NameGate& writing, Readers& readers, SetAside set_aside, Changed changed);
 

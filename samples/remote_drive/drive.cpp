@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <optional>
 
 #include "../shared/arriving_names.h"
 #include "../shared/now.h"
@@ -34,7 +35,8 @@ RemoteDrive::RemoteDrive(Remote& remote, const std::string& place, const std::st
       names_(place + "/names"),
       files_(place, &OnCacheEvent, Address(this)),
       holders_(folder, remote, files_),
-      misnamed_(remote, files_, news_, gate_, place) {
+      misnamed_(remote, files_, news_, gate_, place),
+      noted_readers_(place) {
   names_.SetShown([this](struct stat* status) { files_.times().Show(status); });
 }
 
@@ -100,12 +102,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       const auto began = Now();
       comparison_.LookBeforeOpen(path);
       const SteadyPaths::Opening opening(files_.steady(), path);
-      int error = AnswerHere(event_id, event);
-      if (error == 0) error = Open(path, &opening, event.Int64(FUSE_Open_FileHandle), began);
-      const bool is_read = (event.Int(FUSE_Open_Flags) & O_ACCMODE) != O_WRONLY;
-      if (error == 0 && is_read)
-        saved_elsewhere_.NoteOpened(path, names_.Caller(), began);  // which may have brought a newer one
-      return error;
+      const int error = AnswerHere(event_id, event);
+      return error != 0 ? error : Open(path, &opening, event.Int64(FUSE_Open_FileHandle), began);
     }
     case FUSE_Event_Release: {
       const int64_t handle = event.Int64(FUSE_Release_FileHandle);
@@ -190,7 +188,7 @@ int RemoteDrive::Create(const std::string& path, Event& event) {
 int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* opening, int64_t handle,
                       std::chrono::nanoseconds began) {
   const bool is_new = opening == nullptr;
-  const int descriptor = ServedFolder::DescriptorOf(handle);
+  const int descriptor = ServedFolder::DescriptorOf(handle), access = fcntl(descriptor, F_GETFL) & O_ACCMODE;
   const auto open_it = [&] {
     const SteadyPaths::Hold hold(files_.steady(), path);
     return HasName(path, handle) ? files_.Open(path) : ESTALE;  // others have just replaced it
@@ -206,6 +204,7 @@ int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* openi
     const bool is_exchanged = opening != nullptr && opening->IsExchanged();
     if (is_exchanged || fstat(descriptor, &opened) != 0 || !HasName(path, handle)) return false;
     files_.versions().Open(handle, opened.st_ino, began);
+    if (!is_new && access != O_WRONLY) NoteOpened(path, began);
     return true;
   };
   int error = open_it();
@@ -218,7 +217,7 @@ int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* openi
   if (error == 0 && !note()) error = close_it(ESTALE);
   if (error == 0) {
     if (is_new) files_.KeepTimeStep(descriptor);
-    if ((fcntl(descriptor, F_GETFL) & O_ACCMODE) != O_RDONLY) files_.NoteWriter(path);
+    if (access != O_RDONLY) files_.NoteWriter(path);
     const std::lock_guard lock(mutex_);
     changing_.erase(path);
     return 0;
@@ -260,11 +259,18 @@ int RemoteDrive::ReadOpened(const std::string& path, Event& event) {
   const int64_t offset = event.Int64(FUSE_Read_Offset);
   for (;;) {
     const std::string id = exchanged_.IdOf(path, descriptor);
-    if (offset == 0 && id == path) NoteRead(path);
+    const bool is_start = offset == 0 && id == path;
+    const bool is_newest = is_start && KeepsOthers(path) && comparison_.Look(path) == 0;
     const uint64_t versions = files_.versions().Count();
     char* const buffer = event.Buffer(FUSE_Read_Buffer);
     const int result = Read(id, offset, buffer, event.Int64(FUSE_Read_Size));
-    if (exchanged_.IdOf(path, descriptor) != id) continue;
+    {
+      std::optional<SteadyPaths::Hold> hold;  // or what has just come would count as read
+      if (is_start) hold.emplace(files_.steady(), path);
+      if (exchanged_.IdOf(path, descriptor) != id) continue;
+      if (is_start) saved_elsewhere_.NoteRead(path, names_.Caller());
+    }
+    if (is_newest) NoteKnown(path);
     if (result < 0 && id != path) return -ESTALE;  // nobody has the rest any more
     if (offset == 0 && result > 0 && IsDatabase({buffer, static_cast<size_t>(result)}))
       files_.versions().Read(event.Int64(FUSE_Read_FileHandle), versions);

@@ -24,6 +24,7 @@
 #include "misnamed.h"
 #include "name_gate.h"
 #include "news.h"
+#include "noted_readers.h"
 #include "older_texts.h"
 #include "pieces.h"
 #include "read_ahead.h"
@@ -95,15 +96,18 @@ class RemoteDrive {
 
   // In drive_saved.cpp.
   std::string SavedAs(const std::string& path);
-  void NoteSavedElsewhere(const std::string& path, ino_t there);
+  void NoteOpened(const std::string& path, std::chrono::nanoseconds began);
+  void NoteSavedElsewhere(const std::string& path, ino_t there, ino_t older);
   void KeepBackups();
   int KeepBackupOf(const std::string& document, int result);  // the same result
   int KeepBackup(const std::string& path);
   void KeepJustSaved(const std::string& path, std::chrono::nanoseconds began);
   void KeepUnknown(const std::string& path, int64_t handle, int64_t start);
-  void NoteRead(const std::string& path);
+  bool KeepsOthers(const std::string& path);
+  void NoteKnown(const std::string& path);
 
   // In drive_life.cpp, with Open, Close and KeepInTouch.
+  void TakeUpReaders();
   void MendAfterKill(const std::string& id);
   void EndHidden();
   void SendWaiting(const std::stop_token& end);
@@ -143,6 +147,7 @@ class RemoteDrive {
   std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
   std::set<std::string> left_;                   // hidden names that nobody else will end
   std::set<std::string> backups_;                // perhaps: they were renamed here
+  NotedReaders noted_readers_;
 
   Comparison comparison_{remote_,
                          files_,
@@ -153,11 +158,11 @@ class RemoteDrive {
                          writing_,
                          readers_,
                          [this](const std::string& path) { return SetAside(path, "changed here"); },
-                         [this](const std::string& saved, ino_t there) {
-                           NoteSavedElsewhere(saved, there);
+                         [this](const std::string& saved, ino_t there, ino_t older) {
                            ahead_.Forget();
                            ForgetChanging();
-                           LetSystemForget();
+                           LetSystemForget();  // or programs would still read the older one
+                           NoteSavedElsewhere(saved, there, older);
                          }};
   Transfers transfers_{remote_, files_, news_, gate_, ahead_, delivery_, pieces_, turns_, comparison_};
   std::jthread sending_;

@@ -4,6 +4,8 @@
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
+#include <map>
+#include <utility>
 
 #include "../shared/hidden_names.h"
 #include "drive.h"
@@ -33,12 +35,25 @@ Failure RemoteDrive::Open() {
     MendAfterKill(id);
     if (IsHidden(id)) left_.insert(id);
   }
+  if (!may_lack_names) TakeUpReaders();
   if (has_all_names) files_.NoteStart();
   for (const auto& [hidden, path] : misnamed_.List()) news_.Note(path);  // it would pass for deleted there
   if (misnamed_.End()) EndHidden();
   if (misnamed_.End()) comparison_.Start();
   comparison_.GoOn();
   return {};
+}
+
+void RemoteDrive::TakeUpReaders() {
+  std::map<std::string, std::map<pid_t, NotedReaders::Note>> last;
+  for (const NotedReaders::Note& note : noted_readers_.List()) last[note.path][note.program] = note;
+  for (const auto& [path, notes] : last) {
+    const auto others = notes.find(NotedReaders::kOthers);
+    for (const auto& [program, note] : notes)
+      if (program != NotedReaders::kOthers)
+        saved_elsewhere_.NoteEarlier(path, program, note.time,
+                                     others != notes.end() && others->second.since_start > note.since_start);
+  }
 }
 
 // What was being deleted goes, and a file is as long as the bytes that the cache has saved of it. Where these were to replace others

@@ -2,6 +2,7 @@
 #include <cerrno>
 
 #include "../shared/hidden_names.h"
+#include "../shared/now.h"
 #include "drive.h"
 
 // The name of the document whose last version this is: a file that had it, until a new one has taken it. Else "".
@@ -11,14 +12,25 @@ std::string RemoteDrive::SavedAs(const std::string& path) {
   return former.empty() || files_.Look(former, &status) != 0 ? "" : NameOf(former);
 }
 
+void RemoteDrive::NoteOpened(const std::string& path, std::chrono::nanoseconds began) {
+  saved_elsewhere_.NoteOpened(path, names_.Caller(), began);
+  const std::lock_guard lock(mutex_);
+  noted_readers_.Add(path, names_.Caller());
+}
+
 // Who had it open when it was renamed here still changes that one.
-void RemoteDrive::NoteSavedElsewhere(const std::string& path, ino_t there) {
+void RemoteDrive::NoteSavedElsewhere(const std::string& path, ino_t there, ino_t older) {
   if (path.empty()) return;
   former_names_.NoteChanged(path, there);
   const std::string name = SavedAs(path);
   if (!name.empty() && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, name);
+  const bool has_older = older != 0;
+  const auto last_open = has_older ? files_.versions().LastOpen(older) : Now();
   struct stat here;
-  if (files_.Look(path, &here) == 0) saved_elsewhere_.NoteNew(path, VersionOf(here).time);
+  if (files_.Look(path, &here) == 0)
+    saved_elsewhere_.NoteNew(path, VersionOf(here).time, last_open, has_older);
+  const std::lock_guard lock(mutex_);
+  noted_readers_.Add(path, NotedReaders::kOthers);
 }
 
 // A program that keeps one backup has renamed the old document to that, and with it what others had saved just before. The next save,
@@ -66,6 +78,8 @@ int RemoteDrive::KeepBackup(const std::string& path) {
 void RemoteDrive::KeepJustSaved(const std::string& path, std::chrono::nanoseconds began) {
   if (saved_elsewhere_.TakeUnknown(path, names_.Caller(), began) && files_.TakenAlong(path).empty())
     files_.NoteTakenAlong(path, NameOf(path));
+  const std::lock_guard lock(mutex_);
+  noted_readers_.Add(path, names_.Caller());  // what comes next is its own
 }
 
 // The same for who changes it through a handle that he had before. What he only adds leaves theirs as it is.
@@ -79,12 +93,15 @@ void RemoteDrive::KeepUnknown(const std::string& path, int64_t handle, int64_t s
   if (is_unknown && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
 }
 
-// From now on somebody here knows what others have saved.
-void RemoteDrive::NoteRead(const std::string& path) {
-  saved_elsewhere_.NoteRead(path, names_.Caller());
+// Whether what others have saved is to be kept when the file is replaced, and may be known once somebody reads it.
+bool RemoteDrive::KeepsOthers(const std::string& path) {
   // Of a backup that is just being made that doesn't help who saves the document: somebody else may read it.
   const bool is_backup = !former_names_.Find(path).empty();
-  const bool is_newer = !is_backup && !files_.TakenAlong(path).empty() && !files_.HasChanges(path) &&
-                        !news_.Has(path) && comparison_.Look(path) == 0;
-  if (is_newer) files_.NoteTakenAlong(path, "");
+  return !is_backup && !files_.TakenAlong(path).empty() && !files_.HasChanges(path) && !news_.Has(path);
+}
+
+// Somebody here has read it, unless another program has begun to replace it meanwhile.
+void RemoteDrive::NoteKnown(const std::string& path) {
+  const NameGate::Pass writing(writing_, NameGate::kChange, {path});
+  if (KeepsOthers(path)) files_.NoteTakenAlong(path, "");
 }

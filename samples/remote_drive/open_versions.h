@@ -36,6 +36,12 @@ class OpenVersions {
     const std::lock_guard lock(mutex_);
     return std::ranges::any_of(opened_, [&](const auto& opened) { return opened.second.here == here; });
   }
+  std::chrono::nanoseconds LastOpen(ino_t here) {
+    if (IsOpen(here)) return Now();
+    const std::lock_guard lock(mutex_);
+    const auto closed = closed_.find(here);
+    return closed != closed_.end() ? closed->second : std::chrono::nanoseconds(0);
+  }
   // By a program that knows from then on what others have saved, but for those that came after it had counted.
   uint64_t Count() {
     const std::lock_guard lock(mutex_);
@@ -46,8 +52,12 @@ class OpenVersions {
     if (const auto opened = opened_.find(handle); opened != opened_.end()) opened->second.count = count;
   }
   void Close(int64_t handle) {
+    constexpr size_t kMost = 10'000;
     const std::lock_guard lock(mutex_);
-    opened_.erase(handle);
+    const auto closed = opened_.extract(handle);
+    if (closed.empty()) return;
+    if (closed_.size() >= kMost) closed_.clear();
+    closed_[closed.mapped().here] = Now();
     if (!opened_.empty()) return;
     known_.clear();
     replaced_.clear();
@@ -82,7 +92,8 @@ class OpenVersions {
     uint64_t count;  // of files that had been replaced then
     std::chrono::nanoseconds began;
   };
-  std::map<int64_t, Opened> opened_;  // by handles
+  std::map<int64_t, Opened> opened_;                  // by handles
+  std::map<ino_t, std::chrono::nanoseconds> closed_;  // when last
   std::map<std::string, ino_t> known_;
   std::map<ino_t, uint64_t> replaced_;
 };

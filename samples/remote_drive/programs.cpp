@@ -1,6 +1,7 @@
 #include "programs.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
@@ -12,6 +13,7 @@
 #include <memory>
 #include <semaphore>
 #include <set>
+#include <sstream>
 #include <thread>
 
 #include "../shared/mounts.h"
@@ -95,6 +97,29 @@ Use::Access MappedBy(const Names& names) {
 }
 
 }  // namespace
+
+// As proc(5) numbers them; 0 without any.
+static int64_t StatusOf(pid_t program, int number) {
+  constexpr int kAfterName = 3;  // which is in brackets, and may hold anything
+  std::ifstream file("/proc/" + std::to_string(program) + "/stat");
+  std::string line, skipped;
+  std::getline(file, line);
+  std::istringstream rest(line.substr(std::min(line.rfind(')') + 1, line.size())));
+  for (int i = kAfterName; i < number; ++i) rest >> skipped;
+  int64_t value = 0;
+  rest >> value;
+  return value;
+}
+
+std::chrono::nanoseconds StartOf(pid_t program) {
+  constexpr int kStart = 22;
+  return std::chrono::nanoseconds(std::chrono::seconds(1)) * StatusOf(program, kStart) / sysconf(_SC_CLK_TCK);
+}
+
+pid_t ParentOf(pid_t program) {
+  constexpr int kParent = 4;
+  return static_cast<pid_t>(StatusOf(program, kParent));
+}
 
 std::string WithoutMark(std::string name) {
   constexpr std::string_view kMark = " (deleted)";

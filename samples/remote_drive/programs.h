@@ -4,6 +4,7 @@
 
 #include <sys/types.h>
 
+#include <chrono>
 #include <cstdint>
 #include <string>
 
@@ -26,6 +27,10 @@ struct Use {
 
 // `file` is its whole path, below the folder in which its file system is mounted.
 Use UseOf(const std::string& folder, const std::string& file);
+
+std::chrono::nanoseconds StartOf(
+    pid_t program);  // by Now(); 0 for one that can't be seen, as in the next one
+pid_t ParentOf(pid_t program);
 
 // Of what a process has open: a name that the system had to ask for once more counts as deleted there.
 std::string WithoutMark(std::string name);

@@ -5,8 +5,10 @@
 #include <algorithm>
 
 #include "../shared/now.h"
+#include "programs.h"
 
-static constexpr size_t kMost = 10'000;  // somebody may read through all folders
+static constexpr size_t kMost = 10'000;                    // somebody may read through all folders
+static constexpr std::chrono::seconds kUntilForgotten{1};  // the system may still give some the older one
 
 void SavedElsewhere::NoteOpened(const std::string& path, pid_t program, std::chrono::nanoseconds began) {
   constexpr size_t kMostOfOne = 16;
@@ -20,11 +22,22 @@ void SavedElsewhere::NoteOpened(const std::string& path, pid_t program, std::chr
     readers.erase(std::ranges::min_element(readers, {}, [](const auto& each) { return each.second.opened; }));
 }
 
-void SavedElsewhere::NoteNew(const std::string& path, int64_t saved) {
+void SavedElsewhere::NoteEarlier(const std::string& path, pid_t program, std::chrono::nanoseconds opened,
+                                 bool is_missed) {
+  const std::lock_guard lock(mutex_);
+  Readers& readers = is_missed ? new_[path].missed_by : opened_[path];
+  readers[program] = {.session = getsid(program), .opened = opened, .has_read = true};
+}
+
+void SavedElsewhere::NoteNew(const std::string& path, int64_t saved, std::chrono::nanoseconds last_open,
+                             bool has_older) {
+  constexpr std::chrono::seconds kRecently{30};
   const std::lock_guard lock(mutex_);
   if (new_.size() >= kMost) new_.clear();
   New& here = new_[path];
   here.since = Now();
+  here.last_open = last_open + kRecently > here.since ? last_open : std::chrono::nanoseconds(0);
+  here.has_older = has_older;
   here.is_read = false;
   std::erase_if(here.missed_by, [](const auto& each) { return each.second.read.count() != 0; });
   // Who saves twice within seconds sends only the second one: others may have opened theirs between the two.
@@ -46,12 +59,21 @@ void SavedElsewhere::NoteRead(const std::string& path, pid_t program) {
       own->second.has_read = true;
   const auto found = new_.find(path);
   if (found == new_.end()) return;
-  found->second.is_read = true;
-  for (auto& [missing, reader] : found->second.missed_by) {
+  New& here = found->second;
+  here.is_read = true;
+  // It may read for the one that has started it, as a shell, but not for a backup of that one.
+  constexpr std::chrono::nanoseconds kLongAgo{1};
+  for (pid_t each = program; each > 1 && here.last_open.count() != 0; each = ParentOf(each)) {
+    const auto start = StartOf(each);
+    const Reader reader{
+        .session = session, .read = kLongAgo, .is_unheard = here.has_older && start < here.last_open};
+    if (start < here.last_open + kUntilForgotten) here.missed_by.try_emplace(each, reader);
+  }
+  for (auto& [missing, reader] : here.missed_by) {
     if (missing == program) reader.read = Now();
     if (reader.session == session) reader.session_knows = true;
   }
-  if (found->second.missed_by.empty()) new_.erase(found);
+  if (here.missed_by.empty() && here.last_open.count() == 0) new_.erase(found);
 }
 
 void SavedElsewhere::NoteMade(pid_t program) {
@@ -111,9 +133,10 @@ bool SavedElsewhere::TakeMissed(const std::string& path, pid_t program) {
   // Editors that write into the document copy it to a backup before: then they have read the newer one, but show the older.
   const auto own = found->second.missed_by.find(program);
   const auto made = made_.find(program);
-  constexpr std::chrono::seconds kBefore{1};  // some make it first
-  const bool has_copied = own != found->second.missed_by.end() && own->second.read.count() != 0 &&
-                          made != made_.end() && made->second + kBefore >= own->second.read;
+  constexpr std::chrono::seconds kBefore{1}, kLongest{60};  // some make it first
+  const bool has_copied = found->second.has_older && own != found->second.missed_by.end() &&
+                          own->second.read + kLongest > Now() && made != made_.end() &&
+                          made->second + kBefore >= own->second.read;
   if (!has_copied && !found->second.IsMissedBy(program)) return false;
   KeepReader(path, program, found->second);
   new_.erase(found);
@@ -121,13 +144,23 @@ bool SavedElsewhere::TakeMissed(const std::string& path, pid_t program) {
 }
 
 bool SavedElsewhere::New::IsMissedBy(pid_t program) const {
-  // Who has read it just now may have done so for a backup, as above.
-  constexpr std::chrono::seconds kForBackup{5};
-  if (const auto own = missed_by.find(program); own != missed_by.end())
-    return own->second.read.count() == 0 || (own->second.is_late && Now() < own->second.read + kForBackup);
+  // Who has read it just now may have done so for a backup, as above, or the system for the save itself.
+  constexpr std::chrono::seconds kForBackup{5}, kForSaving{1};
+  if (const auto own = missed_by.find(program); own != missed_by.end()) {
+    const Reader& reader = own->second;
+    return reader.read.count() == 0 || (reader.is_late && Now() < reader.read + kForBackup) ||
+           (reader.is_unheard && Now() < reader.read + kForSaving);
+  }
   const pid_t session = getsid(program);
-  return std::ranges::any_of(missed_by, [&](const auto& each) {
-    const Reader& reader = each.second;
-    return reader.is_late && (!is_read || (reader.session == session && !reader.session_knows));
-  });
+  return MayBeMissedBy(program) || std::ranges::any_of(missed_by, [&](const auto& each) {
+           const Reader& reader = each.second;
+           return reader.is_late && (!is_read || (reader.session == session && !reader.session_knows));
+         });
+}
+
+// Programs that don't take a second to replace it, as rm, haven't read it in that.
+bool SavedElsewhere::New::MayBeMissedBy(pid_t program) const {
+  if (last_open.count() == 0) return false;
+  const auto start = StartOf(program);
+  return start < last_open || (start < last_open + kUntilForgotten && start + kUntilForgotten < Now());
 }

@@ -134,6 +134,39 @@ for save in 'echo ours >mnt/report' 'echo ours >mnt/report.new; mv mnt/report.ne
   rm remote/report\ *
 done
 
+# Nor can he who has read the older one while another program had it open.
+exec 5<mnt/report
+bash -c 'read -r <mnt/report; touch has_read; until [ -e saves ]; do sleep 0.1; done; echo ours >mnt/report' &
+await test -e has_read
+echo "theirs, beside a viewer" >remote/report
+await shows mnt/report "theirs, beside a viewer"
+sleep 1.5
+touch saves
+await shows remote/report ours
+shows remote/report\ * "theirs, beside a viewer"
+exec 5<&-
+
+# Nor can an editor in which it is still open when the drive is started anew, before they save it or after that.
+start_anew() {
+  stop -KILL
+  for _ in $(seq 100); do mountpoint -q mnt || break; sleep 0.1; done
+  start
+}
+they_save() {
+  echo "theirs: $order" >remote/report
+  await has_size mnt/report "$(stat -c %s remote/report)" # nobody here reads it
+}
+for order in "start_anew they_save" "they_save start_anew"; do
+  rm saves has_read remote/report\ *
+  bash -c 'read -r <mnt/report; touch has_read; until [ -e saves ]; do sleep 0.1; done; echo ours >mnt/report' &
+  await test -e has_read
+  for step in $order; do $step; done
+  sleep 1.5
+  touch saves
+  await shows remote/report ours
+  shows remote/report\ * "theirs: $order"
+done
+
 # Who changes a file bit by bit while others put another one in its place goes on with his own: a mix would be of no use to anybody.
 echo "ours, as it was" >mnt/held
 await test -s remote/held

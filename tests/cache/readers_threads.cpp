@@ -41,7 +41,7 @@ TEST_CASE("what others save waits for who has just opened the document, and who 
   Readers readers(std::chrono::hours(1));
   std::jthread next;
   std::atomic<bool> is_open = false;
-  const auto changed = [&](const std::string& path, ino_t) {
+  const auto changed = [&](const std::string& path, ino_t, ino_t) {
     if (path != letter) return;
     next = std::jthread([&] {
       readers.Open(letter);

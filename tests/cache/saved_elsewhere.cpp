@@ -26,6 +26,7 @@ TEST_CASE("what others have saved is kept from who can't know it") {
     std::vector<Step> after;
     bool is_just_here;
     bool is_kept;
+    bool was_open = false;  // by another program, beside which nobody hears who reads the older one
   };
   const std::vector<Case> cases = {
       {"it has just come", {}, 0s, {}, true, true},
@@ -38,6 +39,14 @@ TEST_CASE("what others have saved is kept from who can't know it") {
       {"and has read the newer one", {kOpen, kRead}, -3600s, {kRead}, false, false},
       {"he copies it to a backup before he saves", {kOpen, kRead}, 1s, {kRead}, false, true},
       {"he once replaced it, and never reads it", {kOpen}, -3600s, {}, false, false},
+      {"he may have read the older one unheard", {}, 0s, {kOthersRead}, false, true, true},
+      {"nor is what the system reads for his save the text that he knows",
+       {},
+       0s,
+       {kRead},
+       false,
+       true,
+       true},
   };
   for (const Case& c : cases) {
     CAPTURE(c.name);
@@ -54,7 +63,7 @@ TEST_CASE("what others have saved is kept from who can't know it") {
     };
     run(c.before);
     const auto saved_at = std::chrono::system_clock::now().time_since_epoch() - c.late;
-    saved.NoteNew("/letter", std::chrono::nanoseconds(saved_at).count());
+    saved.NoteNew("/letter", std::chrono::nanoseconds(saved_at).count(), c.was_open ? Now() : 0s);
     run(c.after);
     CHECK(saved.TakeUnknown("/letter", self, Now() + (c.is_just_here ? 0s : 5s)) == c.is_kept);
     CHECK_FALSE(saved.TakeUnknown("/letter", self, Now()));
