@@ -35,7 +35,10 @@ Failure RemoteDrive::Open() {
     MendAfterKill(id);
     if (IsHidden(id)) left_.insert(id);
   }
-  if (!may_lack_names) TakeUpReaders();
+  if (may_lack_names)
+    noted_readers_.Forget();
+  else
+    TakeUpReaders();
   if (has_all_names) files_.NoteStart();
   for (const auto& [hidden, path] : misnamed_.List()) news_.Note(path);  // it would pass for deleted there
   if (misnamed_.End()) EndHidden();

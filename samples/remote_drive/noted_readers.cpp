@@ -26,6 +26,10 @@ void NotedReaders::Add(const std::string& path, pid_t program) {
   if (const ssize_t written = write(opened_.Get(), note.data(), note.size()); written > 0) size_ += written;
 }
 
+void NotedReaders::Forget() const {
+  for (const std::string& name : {Earlier(), file_}) (void)std::remove(name.c_str());
+}
+
 std::vector<NotedReaders::Note> NotedReaders::List() const {
   std::vector<Note> notes;
   for (const std::string& name : {Earlier(), file_}) {

@@ -2,7 +2,8 @@
 //
 //   readers.Add(path, program);
 //   …
-//   for (const NotedReaders::Note& note : readers.List()) …   // unless the machine has been started since
+//   for (const NotedReaders::Note& note : readers.List()) …
+//   readers.Forget();                                         // once the machine has been started: none of them still runs
 //
 // Called by one thread at a time.
 #pragma once
@@ -24,6 +25,7 @@ class NotedReaders {
   explicit NotedReaders(const std::string& place) : file_(place + "/readers") {}
 
   void Add(const std::string& path, pid_t program);
+  void Forget() const;  // before the first one is added
 
   struct Note {
     pid_t program = kOthers;

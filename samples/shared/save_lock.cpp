@@ -4,6 +4,8 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <map>
+#include <mutex>
 #include <thread>
 
 #include "arriving_names.h"
@@ -13,6 +15,25 @@
 
 // Others wait longer than one has it: they may have seen it later than it was made, and count whole seconds.
 static constexpr std::chrono::seconds kLongest{8}, kLeftAfter{11};
+
+namespace {
+
+std::mutex mutex;  // guards the next one
+std::map<std::string, std::chrono::nanoseconds> freed;
+
+}  // namespace
+
+void SaveLock::NoteFreed(const std::string& name) {
+  const std::lock_guard lock(mutex);
+  std::erase_if(freed, [now = Now()](const auto& each) { return each.second + kLeftAfter < now; });
+  freed[name] = Now();
+}
+
+bool SaveLock::IsNeededFor(const std::string& name) {
+  const std::lock_guard lock(mutex);
+  const auto found = freed.find(name);
+  return found != freed.end() && Now() < found->second + kLeftAfter;
+}
 
 SaveLock::SaveLock(int folder, const std::string& name) : folder_(folder), lock_(ArrivingNameFor(name, 0)) {}
 

@@ -8,6 +8,12 @@
 //   …                                          // replace
 //
 // Whoever was killed leaves it, so it counts for some seconds only. One that others may have by then isn't deleted.
+//
+// Who gives a new file a free name needs none, as that takes nobody's place. But others may have looked at the one that had the name, and
+// would still replace what comes next:
+//
+//   SaveLock::NoteFreed("letter.txt");               // it was renamed or deleted
+//   if (SaveLock::IsNeededFor("letter.txt")) …
 #pragma once
 
 #include <sys/stat.h>
@@ -26,6 +32,9 @@ class SaveLock {
 
   int Take();  // 0, EBUSY after a minute, or the errno with which the folder refuses it
   bool IsOver() const;
+
+  static void NoteFreed(const std::string& name);  // in whichever folder
+  static bool IsNeededFor(const std::string& name);
 
  private:
   int TakeWithin(std::chrono::nanoseconds time);

@@ -95,7 +95,7 @@ int RemoveSeen(const Name& name, const struct stat& seen) {
   if (moving == ENOENT) return ENOENT;
   if (moving != 0)
     return ErrorOf(unlinkat(name.folder, name.name, 0));  // a full disk may have no room for it
-  struct stat now;
+  struct stat now = {};
   int error = ErrorOf(fstatat(alone.folder, alone.name, &now, AT_SYMLINK_NOFOLLOW));
   const bool is_other =
       VersionOf(now) != VersionOf(seen) || (IsOnOwnDisk(name.folder) && now.st_ino != seen.st_ino);
@@ -364,8 +364,11 @@ int RenameKnown(int folder, const std::string& name, const Place& to, const Know
   constexpr int kMostTimes = 10;  // networks may remember that it is free
   const bool is_own_disk = IsOnOwnDisk(to.folder.Get());
   int error = EEXIST;
-  if (!is_own_disk && IsArrivingName(name) && known.there == Version() && known.sent == Version())
-    error = MoveToFreeName({folder, name.c_str()}, NameOf(to));  // nobody has to be kept out then
+  const bool arrives = IsArrivingName(name);
+  if (!is_own_disk && !arrives) SaveLock::NoteFreed(name);
+  const bool is_new = arrives && known.there == Version() && known.sent == Version();
+  if (!is_own_disk && is_new && !SaveLock::IsNeededFor(to.name))
+    error = MoveToFreeName({folder, name.c_str()}, NameOf(to));
   std::optional<SaveLock> lock;
   if (error == EEXIST && !is_own_disk) lock.emplace(to.folder.Get(), to.name);
   for (int i = 0; error == EEXIST && i < kMostTimes; ++i) {
@@ -379,5 +382,6 @@ int RenameKnown(int folder, const std::string& name, const Place& to, const Know
 }
 
 int RemoveSeen(const Place& place, const struct stat& seen) {
+  if (!IsOnOwnDisk(place.folder.Get())) SaveLock::NoteFreed(place.name);
   return RemoveSeen(NameOf(place), seen);
 }

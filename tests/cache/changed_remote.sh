@@ -136,8 +136,12 @@ done
 
 # Nor can he who has read the older one while another program had it open.
 exec 5<mnt/report
-bash -c 'read -r <mnt/report; touch has_read; until [ -e saves ]; do sleep 0.1; done; echo ours >mnt/report' &
-await test -e has_read
+edit_report() { # and save it as soon as there is a file "saves", unless the test ends before
+  bash -c 'read -r <mnt/report; touch has_read; while [ -e has_read ] && [ ! -e saves ]; do sleep 0.1; done
+    echo ours >mnt/report' &
+  await test -e has_read
+}
+edit_report
 echo "theirs, beside a viewer" >remote/report
 await shows mnt/report "theirs, beside a viewer"
 sleep 1.5
@@ -158,8 +162,7 @@ they_save() {
 }
 for order in "start_anew they_save" "they_save start_anew"; do
   rm saves has_read remote/report\ *
-  bash -c 'read -r <mnt/report; touch has_read; until [ -e saves ]; do sleep 0.1; done; echo ours >mnt/report' &
-  await test -e has_read
+  edit_report
   for step in $order; do $step; done
   sleep 1.5
   touch saves

@@ -1,10 +1,13 @@
 // Several drives save a document at once on a remote that can't exchange files, as NFS: here a volume.
 #include <atomic>
+#include <chrono>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "ctlclass/tarn/at_folder.h"
+#include "shared/save_lock.h"
 #include "shared/whole_files.h"
 
 TEST_CASE("of those who save at once nobody replaces what he hasn't seen") {
@@ -36,4 +39,27 @@ TEST_CASE("of those who save at once nobody replaces what he hasn't seen") {
     for (int i = 0; i < kSavers; ++i) CHECK(all.find("text " + std::to_string(i)) != std::string::npos);
     for (const std::string& name : remote.List("/")) std::filesystem::remove(volume.at + "/" + name);
   }
+}
+
+TEST_CASE("who renames a document and saves it anew lets a colleague finish who has looked at it before") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const Beneath remote(volume.at.c_str());
+  for (const char* name : {"/letter", "/theirs"}) std::ofstream(volume.at + name) << name;
+  std::optional<SaveLock> theirs(std::in_place, remote.Root(), "letter");
+  REQUIRE(theirs->Take() == 0);
+  REQUIRE(RenameKnown(remote.Root(), "letter", remote.Find("/letter~"), {}) == 0);
+  std::jthread saver([&] {
+    WholeFiles files(remote);
+    KnownVersions none;
+    CHECK(files.Send("/letter", 0, "ours", 4) == 0);
+    CHECK(files.Replace("/letter", none) == 0);
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  std::filesystem::rename(volume.at + "/theirs", volume.at + "/letter");
+  theirs.reset();
+  saver.join();
+  std::string all;
+  for (const std::string& name : remote.List("/")) all += ReadAll(volume.at + "/" + name) + " ";
+  for (const char* text : {"ours ", "/theirs ", "/letter "}) CHECK(all.find(text) != std::string::npos);
 }
