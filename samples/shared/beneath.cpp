@@ -90,9 +90,9 @@ int GetStatusNow(int file, struct stat* status) {
 
 int GetStatusNow(int folder, const char* name, struct stat* status) {
   AskServer(folder, "");  // another file may have the name by now
-  const bool is_there = fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW) == 0;
-  if (is_there && !S_ISREG(status->st_mode)) return 0;
-  const Descriptor file(is_there ? openat(folder, name, O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC) : -1);
+  if (fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW) != 0) return -1;
+  if (!S_ISREG(status->st_mode)) return 0;
+  const Descriptor file(openat(folder, name, O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
   if (file.IsOpen()) return GetStatusNow(file.Get(), status);
   AskServer(folder, name);
   return fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW);
