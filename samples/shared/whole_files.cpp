@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <ctime>
 #include <filesystem>
 #include <optional>
@@ -105,6 +106,14 @@ int RemoveSeen(const Name& name, const struct stat& seen) {
   return error;
 }
 
+// Whoever works in the folder itself may keep a document open, or a log, and would go on writing to a file without a name.
+bool HasWriter(const Name& name) {
+  if (!IsOnOwnDisk(name.folder)) return false;  // SMB says so of every file
+  const Descriptor file(openat(name.folder, name.name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  (void)fcntl(file.Get(), F_SETSIG, SIGURG);  // should one come just now: SIGIO would end this program
+  return fcntl(file.Get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
+}
+
 // Somebody may save the file after the last look at it. So the two change places where that is possible, and what comes out is looked
 // at once more. EEXIST if there was none, and is one now, or if the lock's time is over.
 int Replace(const Name& from, const Name& to, const struct stat& last_seen, const SaveLock* lock) {
@@ -118,7 +127,7 @@ int Replace(const Name& from, const Name& to, const struct stat& last_seen, cons
   struct stat now;
   if (GetStatusNow(from.folder, from.name, &now) != 0) return 0;
   const bool is_same = lock != nullptr || now.st_ino == last_seen.st_ino;  // many networks number names
-  if (is_same && VersionOf(now) == VersionOf(last_seen)) {
+  if (is_same && VersionOf(now) == VersionOf(last_seen) && !HasWriter(from)) {
     (void)RemoveSeen(from, now);
     return 0;
   }

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <string>
 
 #include "platform/files/temp_folder.h"
@@ -56,4 +57,25 @@ TEST_CASE("what a colleague saves while the old file is being deleted stays") {
   CHECK(seen.st_size == 6);
   CHECK(RemoveSeen(files.Find("/plan"), seen) == 0);
   CHECK(files.List("/").empty());
+}
+
+TEST_CASE("what a colleague writes to a document that he keeps open stays when another one takes its place") {
+  const tarn::platform::TempFolder folder;
+  std::ofstream log(folder.Host("log"));
+  log << "old\n" << std::flush;
+  const Beneath files(folder.Host().c_str());
+  WholeFiles sent(files);
+  struct stat seen;
+  REQUIRE(files.GetStatus("/log", &seen) == 0);
+  KnownVersions known{VersionOf(seen), VersionOf(seen)};
+  REQUIRE(sent.Send("/log", 0, "ours\n", 5) == 0);
+  REQUIRE(sent.Complete("/log", seen, &known) == 0);
+  CHECK(sent.Replace("/log", known) == 0);
+  log << "theirs\n" << std::flush;
+  std::string all;
+  for (const std::string& name : files.List("/")) {
+    std::ifstream file(folder.Host(name));
+    all.append(std::istreambuf_iterator<char>(file), {});
+  }
+  for (const char* text : {"ours\n", "old\ntheirs\n"}) CHECK(all.find(text) != std::string::npos);
 }
