@@ -116,9 +116,12 @@ std::chrono::nanoseconds StartOf(pid_t program) {
   return std::chrono::nanoseconds(std::chrono::seconds(1)) * StatusOf(program, kStart) / sysconf(_SC_CLK_TCK);
 }
 
-pid_t ParentOf(pid_t program) {
+std::vector<pid_t> WithStarters(pid_t program) {
   constexpr int kParent = 4;
-  return static_cast<pid_t>(StatusOf(program, kParent));
+  std::vector<pid_t> all;
+  for (pid_t each = program; each > 1; each = static_cast<pid_t>(StatusOf(each, kParent)))
+    all.push_back(each);
+  return all;
 }
 
 std::string WithoutMark(std::string name) {

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 struct Use {
   enum Access {
@@ -28,9 +29,8 @@ struct Use {
 // `file` is its whole path, below the folder in which its file system is mounted.
 Use UseOf(const std::string& folder, const std::string& file);
 
-std::chrono::nanoseconds StartOf(
-    pid_t program);  // by Now(); 0 for one that can't be seen, as in the next one
-pid_t ParentOf(pid_t program);
+std::chrono::nanoseconds StartOf(pid_t program);  // by Now(); 0 for one that can't be seen
+std::vector<pid_t> WithStarters(pid_t program);   // itself, who has started it, and so on
 
 // Of what a process has open: a name that the system had to ask for once more counts as deleted there.
 std::string WithoutMark(std::string name);

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <vector>
 
 #include "../shared/now.h"
 #include "programs.h"
@@ -63,7 +64,9 @@ void SavedElsewhere::NoteRead(const std::string& path, pid_t program) {
   here.is_read = true;
   // It may read for the one that has started it, as a shell, but not for a backup of that one.
   constexpr std::chrono::nanoseconds kLongAgo{1};
-  for (pid_t each = program; each > 1 && here.last_open.count() != 0; each = ParentOf(each)) {
+  const std::vector<pid_t> family = WithStarters(program);
+  for (const pid_t each : family) {
+    if (here.last_open.count() == 0) break;
     const auto start = StartOf(each);
     const Reader reader{
         .session = session, .read = kLongAgo, .is_unheard = here.has_older && start < here.last_open};
@@ -72,6 +75,7 @@ void SavedElsewhere::NoteRead(const std::string& path, pid_t program) {
   for (auto& [missing, reader] : here.missed_by) {
     if (missing == program) reader.read = Now();
     if (reader.session == session) reader.session_knows = true;
+    if (std::ranges::count(family, missing) > 0) reader.is_told = true;
   }
   if (here.missed_by.empty() && here.last_open.count() == 0) new_.erase(found);
 }
@@ -113,17 +117,19 @@ bool SavedElsewhere::TakeUnknown(const std::string& path, pid_t program, std::ch
   const bool is_unknown =
       here.IsMissedBy(program) ||
       (!here.is_read && here.since + kJustNow > std::min(began, BeganToOpen(path, program)));
-  KeepReader(path, program, here);
+  KeepReaders(path, program, here);
   return is_unknown;
 }
 
 // It may have the document open all day, and save it again.
-void SavedElsewhere::KeepReader(const std::string& path, pid_t program, const New& before) {
-  const auto own = before.missed_by.find(program);
-  if (own == before.missed_by.end()) return;
-  Reader& reader = opened_[path][program];
-  reader.session = own->second.session;
-  reader.has_read |= own->second.has_read;
+void SavedElsewhere::KeepReaders(const std::string& path, pid_t program, const New& before) {
+  for (const pid_t each : WithStarters(program)) {
+    const auto missing = before.missed_by.find(each);
+    if (missing == before.missed_by.end()) continue;
+    Reader& reader = opened_[path][each];
+    reader.session = missing->second.session;
+    reader.has_read |= missing->second.has_read;
+  }
 }
 
 bool SavedElsewhere::TakeMissed(const std::string& path, pid_t program) {
@@ -138,7 +144,7 @@ bool SavedElsewhere::TakeMissed(const std::string& path, pid_t program) {
                           own->second.read + kLongest > Now() && made != made_.end() &&
                           made->second + kBefore >= own->second.read;
   if (!has_copied && !found->second.IsMissedBy(program)) return false;
-  KeepReader(path, program, found->second);
+  KeepReaders(path, program, found->second);
   new_.erase(found);
   return true;
 }
@@ -151,6 +157,11 @@ bool SavedElsewhere::New::IsMissedBy(pid_t program) const {
     return reader.read.count() == 0 || (reader.is_late && Now() < reader.read + kForBackup) ||
            (reader.is_unheard && Now() < reader.read + kForSaving);
   }
+  const auto has_missed = [&](pid_t starter) {
+    const auto found = missed_by.find(starter);
+    return found != missed_by.end() && found->second.read.count() == 0 && !found->second.is_told;
+  };
+  if (!missed_by.empty() && std::ranges::any_of(WithStarters(program), has_missed)) return true;
   const pid_t session = getsid(program);
   return MayBeMissedBy(program) || std::ranges::any_of(missed_by, [&](const auto& each) {
            const Reader& reader = each.second;

@@ -9,8 +9,8 @@
 //   if (saved.TakeUnknown(path, program, began)) …  // for who replaces it, and has begun then: theirs is to be kept
 //   if (saved.TakeMissed(path, program)) …          // for who writes into it; not what has just come
 //
-// Programs are told apart by their process, and by their session: there one may have read what the next one saves, as in a terminal. Of
-// those that read a file while another one has it open nobody hears. Any thread may call.
+// Programs are told apart by their process, and by their session: there one may have read what the next one saves, as in a terminal. Some
+// save by another one that they start, as "tee". Of those that read a file while another one has it open nobody hears. Any thread may call.
 #pragma once
 
 #include <sys/types.h>
@@ -47,6 +47,7 @@ class SavedElsewhere {
     bool is_late = false;               // a newer one was probably saved by then
     std::chrono::nanoseconds read{};    // the newer one, too
     bool session_knows = false;
+    bool is_told = false;     // a program that it has started has read the newer one
     bool is_unheard = false;  // it may have read the older one beside another program
   };
   using Readers = std::map<pid_t, Reader>;
@@ -61,7 +62,7 @@ class SavedElsewhere {
   };
 
   std::chrono::nanoseconds BeganToOpen(const std::string& path, pid_t program) const;
-  void KeepReader(const std::string& path, pid_t program, const New& before);
+  void KeepReaders(const std::string& path, pid_t program, const New& before);
 
   std::mutex mutex_;  // guards all below
   std::map<std::string, Readers> opened_;

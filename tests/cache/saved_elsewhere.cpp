@@ -17,8 +17,10 @@ TEST_CASE("what others have saved is kept from who can't know it") {
     kOpen,
     kRead,
     kOthersOpen,
-    kOthersRead
-  };  // by the program that saves at last, or one of another session
+    kOthersRead,
+    kStarterOpens,
+    kStarterReads
+  };  // by the program that saves at last, one of another session, or who has started the former
   struct Case {
     const char* name;
     std::vector<Step> before;   // the newer version comes
@@ -39,6 +41,13 @@ TEST_CASE("what others have saved is kept from who can't know it") {
       {"and has read the newer one", {kOpen, kRead}, -3600s, {kRead}, false, false},
       {"he copies it to a backup before he saves", {kOpen, kRead}, 1s, {kRead}, false, true},
       {"he once replaced it, and never reads it", {kOpen}, -3600s, {}, false, false},
+      {"an editor knows the older one, and saves by a program that it starts",
+       {kStarterOpens, kStarterReads},
+       -3600s,
+       {kOthersRead},
+       false,
+       true},
+      {"which has read the newer one for it", {kStarterOpens, kStarterReads}, -3600s, {kRead}, false, false},
       {"he may have read the older one unheard", {}, 0s, {kOthersRead}, false, true, true},
       {"nor is what the system reads for his save the text that he knows",
        {},
@@ -54,8 +63,8 @@ TEST_CASE("what others have saved is kept from who can't know it") {
     const pid_t self = getpid(), other = 1;
     const auto run = [&](const std::vector<Step>& steps) {
       for (const Step step : steps) {
-        const pid_t program = step == kOpen || step == kRead ? self : other;
-        if (step == kOpen || step == kOthersOpen)
+        const pid_t program = step >= kStarterOpens ? getppid() : step >= kOthersOpen ? other : self;
+        if (step == kOpen || step == kOthersOpen || step == kStarterOpens)
           saved.NoteOpened("/letter", program, Now());
         else
           saved.NoteRead("/letter", program);
