@@ -23,6 +23,8 @@
 
 class SavedElsewhere {
  public:
+  static constexpr pid_t kSystem = 0;  // as the program: nobody knows for whom
+
   void NoteOpened(const std::string& path, pid_t program, std::chrono::nanoseconds began);
   // Before the drive's last start, `opened` since 1970; others have saved the file since if it `is_missed`.
   void NoteEarlier(const std::string& path, pid_t program, std::chrono::nanoseconds opened, bool is_missed);

@@ -78,3 +78,15 @@ TEST_CASE("what others have saved is kept from who can't know it") {
     CHECK_FALSE(saved.TakeUnknown("/letter", self, Now()));
   }
 }
+
+TEST_CASE("who changes a document through a mapping has read the newer one only for that") {
+  for (const bool knows_older : {true, false}) {
+    SavedElsewhere saved;
+    if (knows_older) saved.NoteOpened("/letter", getpid(), Now());
+    if (knows_older) saved.NoteRead("/letter", getpid());
+    const auto saved_at = std::chrono::system_clock::now().time_since_epoch() + 1h;
+    saved.NoteNew("/letter", std::chrono::nanoseconds(saved_at).count(), 0s);
+    saved.NoteRead("/letter", getpid());
+    CHECK(saved.TakeMissed("/letter", SavedElsewhere::kSystem) == knows_older);
+  }
+}
