@@ -86,7 +86,9 @@ void Comparison::Run(const std::stop_token& end) {
 }
 
 bool Comparison::CompareAll(const std::stop_token& end) {
-  constexpr ptrdiff_t kAtOnce = 1000;
+  constexpr ptrdiff_t kLeastAtOnce = 50, kMostAtOnce = 1000;
+  constexpr std::chrono::seconds kQuick{1};  // over a slow line those in use would wait for all
+  ptrdiff_t at_once = kLeastAtOnce;
   const auto begin = Now();
   auto next = begin;  // when those in use are due
   std::vector<std::string> waiting = {"/"};
@@ -95,10 +97,12 @@ bool Comparison::CompareAll(const std::stop_token& end) {
       if (!CompareUsed(end)) return false;
       next = Now() + kShortestPause;
     }
-    const auto last = waiting.begin() + std::min(kAtOnce, std::ssize(waiting));
+    const auto last = waiting.begin() + std::min(at_once, std::ssize(waiting));
     const std::vector<std::string> folders(waiting.begin(), last);
     waiting.erase(waiting.begin(), last);
+    const auto started = Now();
     if (!CompareFolders(folders, &waiting, end)) return false;
+    at_once = Now() < started + kQuick ? std::min(2 * at_once, kMostAtOnce) : kLeastAtOnce;
   }
   // A folder that others have deleted goes when it is empty here: from the inside out.
   const std::vector<std::string> above(above_missing_.begin(), above_missing_.end());

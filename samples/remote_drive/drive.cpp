@@ -125,6 +125,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     }
     case FUSE_Event_GetAttr: {
       const int error = AnswerHere(event_id, event);
+      if (error == -ENOENT) comparison_.Use(FolderOf(path));  // somebody may wait for it
       const bool may_come = error == -ENOENT && files_.IsUnseen(FolderOf(path));
       return may_come && comparison_.See(FolderOf(path)) == 0 ? AnswerHere(event_id, event) : error;
     }
