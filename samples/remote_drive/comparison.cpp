@@ -11,6 +11,7 @@
 #include <optional>
 #include <utility>
 
+#include "../shared/hidden_names.h"
 #include "../shared/now.h"
 #include "../shared/paths.h"
 #include "databases.h"
@@ -478,6 +479,7 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
 // Who changes some of it goes on with his own, and theirs is kept beside that.
 int Comparison::Follow(const std::string& path, const struct stat& there, Holder holder) {
   struct stat here;
+  if (IsHidden(path)) return 0;  // deleted here while it was open: it goes on with what is noted of it
   if (holder == Holder::kChanges || IsWithinTransaction(files_, path)) return EAGAIN;
   if (int error = files_.Look(path, &here)) return error;
   const SteadyPaths::Exchange exchange(files_.steady(), path);

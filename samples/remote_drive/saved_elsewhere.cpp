@@ -152,10 +152,10 @@ bool SavedElsewhere::TakeMissed(const std::string& path, pid_t program) {
 bool SavedElsewhere::New::IsMissedBy(pid_t program) const {
   // The system writes what somebody has changed in a mapped document, which it had to read for that.
   constexpr std::chrono::seconds kForMapping{60};
-  if (program == kSystem)
-    return std::ranges::any_of(missed_by, [&](const auto& each) {
-      return each.second.read.count() == 0 || Now() < each.second.read + kForMapping;
-    });
+  const bool is_mapped = program == kSystem && std::ranges::any_of(missed_by, [&](const auto& each) {
+                           return each.second.read.count() == 0 || Now() < each.second.read + kForMapping;
+                         });
+  if (is_mapped) return true;
   // Who has read it just now may have done so for a backup, as above, or the system for the save itself.
   constexpr std::chrono::seconds kForBackup{5}, kForSaving{1};
   if (const auto own = missed_by.find(program); own != missed_by.end()) {

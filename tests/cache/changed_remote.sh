@@ -170,6 +170,20 @@ for order in "start_anew they_save" "they_save start_anew"; do
   shows remote/report\ * "theirs: $order"
 done
 
+# An office program keeps the document open that it replaces and deletes, and others have saved that meanwhile. A round goes by.
+echo old >mnt/budget
+await test -s remote/budget
+exec 5<>mnt/budget
+echo theirs >remote/next
+mv remote/next remote/budget
+mv mnt/budget mnt/budget~
+echo "ours, of the office" >mnt/budget
+rm mnt/budget~
+sleep 8
+exec 5>&-
+await exists "remote/budget *"
+shows remote/budget\ * theirs
+
 # Who changes a file bit by bit while others put another one in its place goes on with his own: a mix would be of no use to anybody.
 echo "ours, as it was" >mnt/held
 await test -s remote/held

@@ -79,6 +79,13 @@ TEST_CASE("what others have saved is kept from who can't know it") {
   }
 }
 
+TEST_CASE(
+    "what the system does for a program that had the older one open isn't done by who knows the newer one") {
+  SavedElsewhere saved;
+  saved.NoteNew("/letter", 0, Now());
+  CHECK(saved.TakeUnknown("/letter", SavedElsewhere::kSystem, Now() + 5s));
+}
+
 TEST_CASE("who changes a document through a mapping has read the newer one only for that") {
   for (const bool knows_older : {true, false}) {
     SavedElsewhere saved;
