@@ -269,7 +269,7 @@ int RemoteDrive::ReadOpened(const std::string& path, Event& event) {
       std::optional<SteadyPaths::Hold> hold;  // or what has just come would count as read
       if (is_start) hold.emplace(files_.steady(), path);
       if (exchanged_.IdOf(path, descriptor) != id) continue;
-      if (is_start) saved_elsewhere_.NoteRead(path, names_.Caller());
+      if (is_start && result >= 0) saved_elsewhere_.NoteRead(path, names_.Caller());
     }
     if (is_newest) NoteKnown(path);
     if (result < 0 && id != path) return -ESTALE;  // nobody has the rest any more

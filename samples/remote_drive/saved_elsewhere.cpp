@@ -37,7 +37,8 @@ void SavedElsewhere::NoteNew(const std::string& path, int64_t saved, std::chrono
   if (new_.size() >= kMost) new_.clear();
   New& here = new_[path];
   here.since = Now();
-  here.last_open = last_open + kRecently > here.since ? last_open : std::chrono::nanoseconds(0);
+  here.last_open = std::max(last_open, here.last_open);  // who had the one before open may not know either
+  if (here.last_open + kRecently <= here.since) here.last_open = {};
   here.has_older = has_older;
   here.is_read = false;
   std::erase_if(here.missed_by, [](const auto& each) { return each.second.read.count() != 0; });

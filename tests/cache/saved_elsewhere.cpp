@@ -83,6 +83,7 @@ TEST_CASE(
     "what the system does for a program that had the older one open isn't done by who knows the newer one") {
   SavedElsewhere saved;
   saved.NoteNew("/letter", 0, Now());
+  saved.NoteNew("/letter", 0, 0s);  // and another one at once
   CHECK(saved.TakeUnknown("/letter", SavedElsewhere::kSystem, Now() + 5s));
 }
 
