@@ -101,6 +101,7 @@ class RemoteDrive {
   void KeepBackups();
   int KeepBackupOf(const std::string& document, int result);  // the same result
   int KeepBackup(const std::string& path);
+  void KeepTheirs(const std::string& path);
   void KeepJustSaved(const std::string& path, std::chrono::nanoseconds began);
   void KeepUnknown(const std::string& path, int64_t handle, int64_t start);
   bool KeepsOthers(const std::string& path);

@@ -74,10 +74,15 @@ int RemoteDrive::KeepBackup(const std::string& path) {
   return 0;
 }
 
+// What others have saved gets a name of its own once it is replaced: the document's, also if that was deleted while somebody had it open.
+void RemoteDrive::KeepTheirs(const std::string& path) {
+  const std::string former = IsHidden(path) ? former_names_.Find(path) : "";
+  if (files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(former.empty() ? path : former));
+}
+
 // For who deletes, renames or empties the file. What has come since he began, or just before, perhaps behind others, no program can know.
 void RemoteDrive::KeepJustSaved(const std::string& path, std::chrono::nanoseconds began) {
-  if (saved_elsewhere_.TakeUnknown(path, names_.Caller(), began) && files_.TakenAlong(path).empty())
-    files_.NoteTakenAlong(path, NameOf(path));
+  if (saved_elsewhere_.TakeUnknown(path, names_.Caller(), began)) KeepTheirs(path);
   const std::lock_guard lock(mutex_);
   noted_readers_.Add(path, names_.Caller());  // what comes next is its own
 }
@@ -89,8 +94,7 @@ void RemoteDrive::KeepUnknown(const std::string& path, int64_t handle, int64_t s
                            fstat(ServedFolder::DescriptorOf(handle), &here) == 0 && start < here.st_size;
   if (!changes_old) return;
   const bool is_missed = saved_elsewhere_.Has(path) && saved_elsewhere_.TakeMissed(path, names_.Caller());
-  const bool is_unknown = files_.versions().IsOlder(handle, here.st_ino) || is_missed;
-  if (is_unknown && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
+  if (files_.versions().IsOlder(handle, here.st_ino) || is_missed) KeepTheirs(path);
 }
 
 // Whether what others have saved is to be kept when the file is replaced, and may be known once somebody reads it.

@@ -17,9 +17,12 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
+#include <vector>
 
 class SavedElsewhere {
  public:
@@ -41,33 +44,42 @@ class SavedElsewhere {
   bool TakeMissed(const std::string& path, pid_t program);
 
  private:
-  struct Reader {  // of the older version
+  struct Reader {
     pid_t session = 0;
     std::chrono::nanoseconds began{};   // to open it, by Now()
     std::chrono::nanoseconds opened{};  // since 1970, as `saved`
-    bool has_read = false;              // from its start; a rename opens it, too
-    bool is_late = false;               // a newer one was probably saved by then
-    std::chrono::nanoseconds read{};    // the newer one, too
-    bool session_knows = false;
-    bool is_told = false;     // a program that it has started has read the newer one
-    bool is_unheard = false;  // it may have read the older one beside another program
+    std::chrono::nanoseconds read{};    // from its start, when last; 0 if it was only opened, as for a rename
+    std::vector<pid_t> for_whom{};      // itself and its starters, where that may matter
+    bool is_late = false;               // somebody else had probably saved a newer one by then
   };
   using Readers = std::map<pid_t, Reader>;
+
   struct New {
     std::chrono::nanoseconds since{};
     std::chrono::nanoseconds last_open{};  // 0 if long ago
     bool has_older = true;
-    bool is_read = false;
-    Readers missed_by;
-    bool IsMissedBy(pid_t program) const;
-    bool MayBeMissedBy(pid_t program) const;  // nobody has heard of it
+    Readers older;  // who has read that
   };
+  struct Document {
+    Readers readers;          // of what is here
+    std::optional<New> news;  // where that is from others, and somebody may have missed it
 
-  std::chrono::nanoseconds BeganToOpen(const std::string& path, pid_t program) const;
-  void KeepReaders(const std::string& path, pid_t program, const New& before);
+    Reader& Add(pid_t program);
+    void EndNews(pid_t program);
+    std::chrono::nanoseconds LastRead(pid_t program) const;  // 0 for never
+    bool IsReadBy(const std::function<bool(const Reader& reader)>& is_meant) const;
+    bool IsRead() const;
+
+    // Only as long as there are news.
+    bool IsMissedBy(pid_t program) const;
+    bool IsMissedInMapping() const;
+    bool IsOnlyReadToSave(pid_t program) const;
+    bool IsReadFor(pid_t program) const;  // by itself, or by one that it has started, as a shell does
+    bool MayKnowOlder(pid_t program) const;
+  };
+  Document& Find(const std::string& path);
 
   std::mutex mutex_;  // guards all below
-  std::map<std::string, Readers> opened_;
-  std::map<std::string, New> new_;
+  std::map<std::string, Document> documents_;
   std::map<pid_t, std::chrono::nanoseconds> made_;  // when last
 };

@@ -2,9 +2,11 @@
 #include "remote_drive/saved_elsewhere.h"
 
 #include <doctest/doctest.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 #include <string>
 #include <vector>
 
@@ -85,6 +87,25 @@ TEST_CASE(
   saved.NoteNew("/letter", 0, Now());
   saved.NoteNew("/letter", 0, 0s);  // and another one at once
   CHECK(saved.TakeUnknown("/letter", SavedElsewhere::kSystem, Now() + 5s));
+}
+
+TEST_CASE("what an editor knows by a program that it starts doesn't speak for the next version") {
+  SavedElsewhere saved;
+  const pid_t editor = getpid(), reader = fork();
+  const pid_t saver = reader == 0 ? 0 : fork();
+  if (reader == 0 || saver == 0) _exit(pause());
+  saved.NoteOpened("/letter", editor, Now());
+  saved.NoteRead("/letter", editor);
+  const auto saved_at = std::chrono::system_clock::now().time_since_epoch() + 1h;
+  for (const pid_t program : {reader, 1}) {
+    saved.NoteNew("/letter", std::chrono::nanoseconds(saved_at).count(), 0s);
+    saved.NoteRead("/letter", program);
+  }
+  CHECK(saved.TakeUnknown("/letter", saver, Now() + 5s));
+  for (const pid_t child : {reader, saver}) {
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+  }
 }
 
 TEST_CASE("who changes a document through a mapping has read the newer one only for that") {
