@@ -83,6 +83,16 @@ void SavedElsewhere::NoteMade(pid_t program) {
   made_[program] = Now();
 }
 
+// A program that works in it has its documents by their new names from then on.
+void SavedElsewhere::MoveFolder(const std::string& from, const std::string& to) {
+  const std::string below = from + "/";
+  const std::lock_guard lock(mutex_);
+  for (auto at = documents_.lower_bound(below); at != documents_.end() && at->first.starts_with(below);) {
+    auto moved = documents_.extract(at++);
+    documents_.insert_or_assign(to + moved.key().substr(from.size()), std::move(moved.mapped()));
+  }
+}
+
 void SavedElsewhere::Forget(const std::string& path) {
   const std::lock_guard lock(mutex_);
   if (const auto found = documents_.find(path); found != documents_.end()) found->second.news.reset();

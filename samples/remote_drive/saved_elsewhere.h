@@ -37,6 +37,7 @@ class SavedElsewhere {
                bool has_older = true);
   void NoteRead(const std::string& path, pid_t program);
   void NoteMade(pid_t program);
+  void MoveFolder(const std::string& from, const std::string& to);
   void Forget(const std::string& path);
 
   bool Has(const std::string& path);  // something new: else nobody has to be asked for

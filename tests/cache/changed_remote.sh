@@ -136,12 +136,12 @@ done
 
 # Nor can he who has read the older one while another program had it open.
 exec 5<mnt/report
-edit_report() { # and save it as soon as there is a file "saves", unless the test ends before
-  bash -c 'read -r <mnt/report; touch has_read; while [ -e has_read ] && [ ! -e saves ]; do sleep 0.1; done
-    echo ours >mnt/report' &
+edit() { # FOLDER FILE: and save that as soon as there is a file "saves", unless the test ends before
+  bash -c 'cd "$1"; read -r <"$2"; touch "$0/has_read"; while [ -e "$0/has_read" ] && [ ! -e "$0/saves" ]; do sleep 0.1; done
+    echo ours >"$2"' "$work" "$@" &
   await test -e has_read
 }
-edit_report
+edit . mnt/report
 echo "theirs, beside a viewer" >remote/report
 await shows mnt/report "theirs, beside a viewer"
 sleep 1.5
@@ -149,6 +149,19 @@ touch saves
 await shows remote/report ours
 shows remote/report\ * "theirs, beside a viewer"
 exec 5<&-
+
+# Nor can an editor that works in a folder which somebody here has renamed since.
+rm saves has_read
+mkdir remote/drafts
+echo old >remote/drafts/plan
+await test -e mnt/drafts/plan
+edit mnt/drafts plan
+echo "theirs, in a folder" >remote/drafts/plan
+await shows mnt/drafts/plan "theirs, in a folder"
+mv mnt/drafts mnt/plans
+touch saves
+await shows remote/plans/plan ours
+shows remote/plans/plan\ * "theirs, in a folder"
 
 # Nor can an editor in which it is still open when the drive is started anew, before they save it or after that.
 start_anew() {
@@ -162,7 +175,7 @@ they_save() {
 }
 for order in "start_anew they_save" "they_save start_anew"; do
   rm saves has_read remote/report\ *
-  edit_report
+  edit . mnt/report
   for step in $order; do $step; done
   sleep 1.5
   touch saves
