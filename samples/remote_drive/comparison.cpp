@@ -389,9 +389,7 @@ int Comparison::Settle(const std::string& path, Status there, Holder holder) {
   if (files_.Look(path, &here) != 0) {
     if (there == nullptr) return 0;
     const int error = files_.Add(path, *there);
-    const bool is_just_made =
-        S_ISREG(there->st_mode) && HasCompared(path);  // what is in a new folder may be old
-    changed_(is_just_made ? path : "", there->st_ino, 0);
+    changed_(S_ISREG(there->st_mode) ? path : "", there->st_ino, 0);
     return error;
   }
   if (there != nullptr && S_ISDIR(here.st_mode) != S_ISDIR(there->st_mode)) return kGoes;

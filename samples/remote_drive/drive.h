@@ -98,6 +98,7 @@ class RemoteDrive {
   std::string SavedAs(const std::string& path);
   void NoteOpened(const std::string& path, std::chrono::nanoseconds began);
   void NoteSavedElsewhere(const std::string& path, ino_t there, ino_t older);
+  void NoteFolderMoved(const std::string& from, const std::string& to);
   void KeepBackups();
   int KeepBackupOf(const std::string& document, int result);  // the same result
   int KeepBackup(const std::string& path);

@@ -208,8 +208,8 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     for (const std::string& path : {from, to}) remote_.GiveUp(path);  // the cache sends it anew
     news_.Move(from, to, replaces);
     pieces_.Move(from, to);
-    saved_elsewhere_.MoveFolder(from, to);
     former_names_.Note(to, is_there ? from : "", number);
+    if (files_.Look(to, &status) == 0 && S_ISDIR(status.st_mode)) NoteFolderMoved(from, to);
     ++renamed_;
     const std::lock_guard lock(mutex_);
     backups_.insert(to);

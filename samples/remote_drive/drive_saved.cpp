@@ -20,17 +20,26 @@ void RemoteDrive::NoteOpened(const std::string& path, std::chrono::nanoseconds b
 
 // Who had it open when it was renamed here still changes that one.
 void RemoteDrive::NoteSavedElsewhere(const std::string& path, ino_t there, ino_t older) {
-  if (path.empty()) return;
+  const bool has_older = older != 0;
+  // What is in a new folder may be old, unless it takes the place of what was deleted here.
+  const bool is_just_saved = has_older || comparison_.HasCompared(path) || former_names_.Has(path);
+  if (path.empty() || !is_just_saved) return;
   former_names_.NoteChanged(path, there);
   const std::string name = SavedAs(path);
   if (!name.empty() && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, name);
-  const bool has_older = older != 0;
   const auto last_open = has_older ? files_.versions().LastOpen(older) : Now();
   struct stat here;
   if (files_.Look(path, &here) == 0)
     saved_elsewhere_.NoteNew(path, VersionOf(here).time, last_open, has_older);
   const std::lock_guard lock(mutex_);
   noted_readers_.Add(path, NotedReaders::kOthers);
+}
+
+// Programs that work in it go on with its documents.
+void RemoteDrive::NoteFolderMoved(const std::string& from, const std::string& to) {
+  saved_elsewhere_.MoveFolder(from, to);
+  const std::lock_guard lock(mutex_);
+  noted_readers_.AddMove(from, to);
 }
 
 // A program that keeps one backup has renamed the old document to that, and with it what others had saved just before. The next save,

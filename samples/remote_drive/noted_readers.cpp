@@ -26,6 +26,10 @@ void NotedReaders::Add(const std::string& path, pid_t program) {
   if (const ssize_t written = write(opened_.Get(), note.data(), note.size()); written > 0) size_ += written;
 }
 
+void NotedReaders::AddMove(const std::string& from, const std::string& to) {
+  Add(from + "/" + to, kMoves);  // a path has no "//"
+}
+
 void NotedReaders::Forget() const {
   for (const std::string& name : {Earlier(), file_}) (void)std::remove(name.c_str());
 }
@@ -39,6 +43,13 @@ std::vector<NotedReaders::Note> NotedReaders::List() const {
                     std::getline(file, note.path, '\0');) {
       note.since_start = std::chrono::nanoseconds(since_start);
       note.time = std::chrono::nanoseconds(time);
+      if (note.program == kMoves) {
+        const size_t end = note.path.find("//");
+        const std::string below = note.path.substr(0, end + 1), to = note.path.substr(end + 1);
+        for (Note& earlier : notes)
+          if (earlier.path.starts_with(below)) earlier.path.replace(0, end, to);
+        continue;
+      }
       const auto start = StartOf(note.program);  // another one may have its number by now
       const bool runs = start.count() != 0 && start <= note.since_start;
       if (runs || note.program == kOthers) notes.push_back(note);

@@ -1,6 +1,7 @@
 // Who has read or saved which file, for the drive's next start: the programs go on meanwhile, and may still save what they have made of it.
 //
 //   readers.Add(path, program);
+//   readers.AddMove(folder, new_folder);
 //   …
 //   for (const NotedReaders::Note& note : readers.List()) …
 //   readers.Forget();                                         // once the machine has been started: none of them still runs
@@ -25,7 +26,8 @@ class NotedReaders {
   explicit NotedReaders(const std::string& place) : file_(place + "/readers") {}
 
   void Add(const std::string& path, pid_t program);
-  void Forget() const;  // before the first one is added
+  void AddMove(const std::string& from, const std::string& to);  // with all that is in it
+  void Forget() const;                                           // before the first one is added
 
   struct Note {
     pid_t program = kOthers;
@@ -36,6 +38,8 @@ class NotedReaders {
   std::vector<Note> List() const;  // of programs that still run, the oldest first
 
  private:
+  static constexpr pid_t kMoves = -1;  // as the program: the path is the older one and the newer one
+
   std::string Earlier() const { return file_ + ".old"; }
 
   const std::string file_;

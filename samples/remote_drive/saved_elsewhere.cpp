@@ -74,7 +74,9 @@ void SavedElsewhere::NoteRead(const std::string& path, pid_t program) {
   reader.read = Now();
   if (!document.news) return;
   reader.for_whom = WithStarters(program);
-  if (document.news->older.empty() && document.news->last_open.count() == 0) document.news.reset();
+  const bool may_be_missed =
+      !document.news->older.empty() || document.news->last_open.count() != 0 || document.MayLackEnd(program);
+  if (!may_be_missed) document.news.reset();
 }
 
 void SavedElsewhere::NoteMade(pid_t program) {
@@ -191,10 +193,17 @@ bool SavedElsewhere::Document::IsMissedInMapping() const {
          });
 }
 
+// Many programs read as much as the file had before they have opened it, and it has come only then.
+bool SavedElsewhere::Document::MayLackEnd(pid_t program) const {
+  const auto own = readers.find(program);
+  return own != readers.end() && own->second.began.count() != 0 && own->second.began < news->since;
+}
+
 // Who has read it just now may have done so for a backup, as above, or the system for the save itself.
 bool SavedElsewhere::Document::IsOnlyReadToSave(pid_t program) const {
   constexpr std::chrono::seconds kForBackup{5}, kForSaving{1};
   const auto since = Now() - LastRead(program);
+  if (since < kForBackup && MayLackEnd(program)) return true;
   const auto own = news->older.find(program);
   if (own != news->older.end() && own->second.opened.count() != 0)
     return own->second.is_late && since < kForBackup;

@@ -76,6 +76,7 @@ class SavedElsewhere {
     bool IsMissedInMapping() const;
     bool IsOnlyReadToSave(pid_t program) const;
     bool IsReadFor(pid_t program) const;  // by itself, or by one that it has started, as a shell does
+    bool MayLackEnd(pid_t program) const;
     bool MayKnowOlder(pid_t program) const;
   };
   Document& Find(const std::string& path);
