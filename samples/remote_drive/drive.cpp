@@ -103,7 +103,9 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       comparison_.LookBeforeOpen(path);
       const SteadyPaths::Opening opening(files_.steady(), path);
       const int error = AnswerHere(event_id, event);
-      return error != 0 ? error : Open(path, &opening, event.Int64(FUSE_Open_FileHandle), began);
+      const int result = error != 0 ? error : Open(path, &opening, event.Int64(FUSE_Open_FileHandle), began);
+      if (result == -ESTALE) NoteOpened(path, began);  // the system opens it once more
+      return result;
     }
     case FUSE_Event_Release: {
       const int64_t handle = event.Int64(FUSE_Release_FileHandle);

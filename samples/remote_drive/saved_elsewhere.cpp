@@ -32,9 +32,11 @@ SavedElsewhere::Reader& SavedElsewhere::Document::Add(pid_t program) {
 
 void SavedElsewhere::NoteOpened(const std::string& path, pid_t program, std::chrono::nanoseconds began) {
   const std::lock_guard lock(mutex_);
-  Reader& reader = Find(path).Add(program);
+  Document& document = Find(path);
+  Reader& reader = document.Add(program);
   reader.began = began;
   reader.opened = SinceEpoch();
+  reader.may_lack_end = reader.may_lack_end || (document.news && began < document.news->since);
 }
 
 void SavedElsewhere::NoteEarlier(const std::string& path, pid_t program, std::chrono::nanoseconds opened,
@@ -75,7 +77,7 @@ void SavedElsewhere::NoteRead(const std::string& path, pid_t program) {
   if (!document.news) return;
   reader.for_whom = WithStarters(program);
   const bool may_be_missed =
-      !document.news->older.empty() || document.news->last_open.count() != 0 || document.MayLackEnd(program);
+      reader.may_lack_end || !document.news->older.empty() || document.news->last_open.count() != 0;
   if (!may_be_missed) document.news.reset();
 }
 
@@ -193,17 +195,12 @@ bool SavedElsewhere::Document::IsMissedInMapping() const {
          });
 }
 
-// Many programs read as much as the file had before they have opened it, and it has come only then.
-bool SavedElsewhere::Document::MayLackEnd(pid_t program) const {
-  const auto own = readers.find(program);
-  return own != readers.end() && own->second.began.count() != 0 && own->second.began < news->since;
-}
-
 // Who has read it just now may have done so for a backup, as above, or the system for the save itself.
 bool SavedElsewhere::Document::IsOnlyReadToSave(pid_t program) const {
   constexpr std::chrono::seconds kForBackup{5}, kForSaving{1};
-  const auto since = Now() - LastRead(program);
-  if (since < kForBackup && MayLackEnd(program)) return true;
+  const Reader& reader = readers.at(program);
+  const auto since = Now() - reader.read;
+  if (reader.may_lack_end && since < kForBackup) return true;
   const auto own = news->older.find(program);
   if (own != news->older.end() && own->second.opened.count() != 0)
     return own->second.is_late && since < kForBackup;

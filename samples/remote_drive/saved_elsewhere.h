@@ -51,7 +51,9 @@ class SavedElsewhere {
     std::chrono::nanoseconds opened{};  // since 1970, as `saved`
     std::chrono::nanoseconds read{};    // from its start, when last; 0 if it was only opened, as for a rename
     std::vector<pid_t> for_whom{};      // itself and its starters, where that may matter
-    bool is_late = false;               // somebody else had probably saved a newer one by then
+    // It came while he opened it: many programs have asked for the size before, and read only as much.
+    bool may_lack_end = false;
+    bool is_late = false;  // somebody else had probably saved a newer one by then
   };
   using Readers = std::map<pid_t, Reader>;
 
@@ -76,7 +78,6 @@ class SavedElsewhere {
     bool IsMissedInMapping() const;
     bool IsOnlyReadToSave(pid_t program) const;
     bool IsReadFor(pid_t program) const;  // by itself, or by one that it has started, as a shell does
-    bool MayLackEnd(pid_t program) const;
     bool MayKnowOlder(pid_t program) const;
   };
   Document& Find(const std::string& path);
