@@ -36,7 +36,7 @@ void SavedElsewhere::NoteOpened(const std::string& path, pid_t program, std::chr
   Reader& reader = document.Add(program);
   reader.began = began;
   reader.opened = SinceEpoch();
-  reader.may_lack_end = reader.may_lack_end || (document.news && began < document.news->since);
+  reader.may_go_by_older = reader.may_go_by_older || (document.news && began < document.news->since);
 }
 
 void SavedElsewhere::NoteEarlier(const std::string& path, pid_t program, std::chrono::nanoseconds opened,
@@ -77,7 +77,7 @@ void SavedElsewhere::NoteRead(const std::string& path, pid_t program) {
   if (!document.news) return;
   reader.for_whom = WithStarters(program);
   const bool may_be_missed =
-      reader.may_lack_end || !document.news->older.empty() || document.news->last_open.count() != 0;
+      reader.may_go_by_older || !document.news->older.empty() || document.news->last_open.count() != 0;
   if (!may_be_missed) document.news.reset();
 }
 
@@ -171,8 +171,13 @@ bool SavedElsewhere::Document::IsReadFor(pid_t program) const {
 }
 
 bool SavedElsewhere::Document::IsMissedBy(pid_t program) const {
+  constexpr std::chrono::seconds kForSaving{5};
   if (program == kSystem) return IsMissedInMapping();
-  if (LastRead(program).count() != 0) return IsOnlyReadToSave(program);
+  const auto own = readers.find(program);
+  const auto read = LastRead(program);
+  const bool is_just_read = read.count() == 0 || Now() < read + kForSaving;
+  if (own != readers.end() && own->second.may_go_by_older && is_just_read) return true;
+  if (read.count() != 0) return IsOnlyReadToSave(program);
   if (news->older.contains(program)) return true;
   if (IsReadFor(program)) return false;
   if (MayKnowOlder(program)) return true;
@@ -198,9 +203,7 @@ bool SavedElsewhere::Document::IsMissedInMapping() const {
 // Who has read it just now may have done so for a backup, as above, or the system for the save itself.
 bool SavedElsewhere::Document::IsOnlyReadToSave(pid_t program) const {
   constexpr std::chrono::seconds kForBackup{5}, kForSaving{1};
-  const Reader& reader = readers.at(program);
-  const auto since = Now() - reader.read;
-  if (reader.may_lack_end && since < kForBackup) return true;
+  const auto since = Now() - LastRead(program);
   const auto own = news->older.find(program);
   if (own != news->older.end() && own->second.opened.count() != 0)
     return own->second.is_late && since < kForBackup;

@@ -51,8 +51,8 @@ class SavedElsewhere {
     std::chrono::nanoseconds opened{};  // since 1970, as `saved`
     std::chrono::nanoseconds read{};    // from its start, when last; 0 if it was only opened, as for a rename
     std::vector<pid_t> for_whom{};      // itself and its starters, where that may matter
-    // It came while he opened it: many programs have asked for the size before, and read only as much.
-    bool may_lack_end = false;
+    // It came while he opened it: many programs have asked for its size and time before, and go by these.
+    bool may_go_by_older = false;
     bool is_late = false;  // somebody else had probably saved a newer one by then
   };
   using Readers = std::map<pid_t, Reader>;

@@ -108,13 +108,15 @@ TEST_CASE("what an editor knows by a program that it starts doesn't speak for th
   }
 }
 
-TEST_CASE("who had begun to open the older one may know only as much of the newer one as that was long") {
-  SavedElsewhere saved;
-  const auto began = Now();
-  saved.NoteNew("/letter", 0, 0s);
-  saved.NoteOpened("/letter", getpid(), began);
-  saved.NoteRead("/letter", getpid());
-  CHECK(saved.TakeUnknown("/letter", getpid(), Now() + 5s));
+TEST_CASE("who had begun to open the older one may go by its size and time") {
+  for (const bool reads : {true, false}) {
+    SavedElsewhere saved;
+    const auto began = Now();
+    saved.NoteNew("/letter", 0, 0s);
+    saved.NoteOpened("/letter", getpid(), began);
+    if (reads) saved.NoteRead("/letter", getpid());
+    CHECK(saved.TakeMissed("/letter", getpid()));
+  }
 }
 
 TEST_CASE("who changes a document through a mapping has read the newer one only for that") {
