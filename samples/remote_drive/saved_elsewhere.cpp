@@ -171,24 +171,31 @@ bool SavedElsewhere::Document::IsReadFor(pid_t program) const {
 }
 
 bool SavedElsewhere::Document::IsMissedBy(pid_t program) const {
-  constexpr std::chrono::seconds kForSaving{5};
   if (program == kSystem) return IsMissedInMapping();
-  const auto own = readers.find(program);
-  const auto read = LastRead(program);
-  const bool is_just_read = read.count() == 0 || Now() < read + kForSaving;
-  if (own != readers.end() && own->second.may_go_by_older && is_just_read) return true;
-  if (read.count() != 0) return IsOnlyReadToSave(program);
+  if (GoesByOlder(program)) return true;
+  if (LastRead(program).count() != 0) return IsOnlyReadToSave(program);
   if (news->older.contains(program)) return true;
   if (IsReadFor(program)) return false;
   if (MayKnowOlder(program)) return true;
-  const auto has_missed = [&](pid_t each) { return news->older.contains(each) && !IsReadFor(each); };
-  if (!news->older.empty() && std::ranges::any_of(WithStarters(program), has_missed)) return true;
+  const auto has_missed = [&](pid_t each) {
+    return GoesByOlder(each) || (news->older.contains(each) && !IsReadFor(each));
+  };
+  if (std::ranges::any_of(WithStarters(program), has_missed)) return true;
   // What somebody read when there was a newer one already, others may save, as in a terminal.
   const pid_t session = getsid(program);
   const bool is_read_there = IsReadBy([&](const Reader& reader) { return reader.session == session; });
   return std::ranges::any_of(news->older, [&](const auto& each) {
     return each.second.is_late && (!IsRead() || (each.second.session == session && !is_read_there));
   });
+}
+
+// Many programs ask for a file's size and time before they open it, and it has come only then. They read as much as the older one had,
+// or write behind that.
+bool SavedElsewhere::Document::GoesByOlder(pid_t program) const {
+  constexpr std::chrono::seconds kLongest{5};
+  const auto own = readers.find(program);
+  if (own == readers.end() || !own->second.may_go_by_older) return false;
+  return own->second.read.count() == 0 || Now() < own->second.read + kLongest;
 }
 
 // The system writes what somebody has changed in a mapped document, which it had to read for that.

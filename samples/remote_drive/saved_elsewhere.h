@@ -51,9 +51,8 @@ class SavedElsewhere {
     std::chrono::nanoseconds opened{};  // since 1970, as `saved`
     std::chrono::nanoseconds read{};    // from its start, when last; 0 if it was only opened, as for a rename
     std::vector<pid_t> for_whom{};      // itself and its starters, where that may matter
-    // It came while he opened it: many programs have asked for its size and time before, and go by these.
-    bool may_go_by_older = false;
-    bool is_late = false;  // somebody else had probably saved a newer one by then
+    bool may_go_by_older = false;       // GoesByOlder: it came while it was being opened
+    bool is_late = false;               // somebody else had probably saved a newer one by then
   };
   using Readers = std::map<pid_t, Reader>;
 
@@ -75,6 +74,7 @@ class SavedElsewhere {
 
     // Only as long as there are news.
     bool IsMissedBy(pid_t program) const;
+    bool GoesByOlder(pid_t program) const;
     bool IsMissedInMapping() const;
     bool IsOnlyReadToSave(pid_t program) const;
     bool IsReadFor(pid_t program) const;  // by itself, or by one that it has started, as a shell does

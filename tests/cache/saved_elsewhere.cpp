@@ -109,13 +109,15 @@ TEST_CASE("what an editor knows by a program that it starts doesn't speak for th
 }
 
 TEST_CASE("who had begun to open the older one may go by its size and time") {
-  for (const bool reads : {true, false}) {
-    SavedElsewhere saved;
-    const auto began = Now();
-    saved.NoteNew("/letter", 0, 0s);
-    saved.NoteOpened("/letter", getpid(), began);
-    if (reads) saved.NoteRead("/letter", getpid());
-    CHECK(saved.TakeMissed("/letter", getpid()));
+  for (const pid_t opener : {getpid(), getppid()}) {  // some start another one that writes
+    for (const bool reads : {true, false}) {
+      SavedElsewhere saved;
+      const auto began = Now();
+      saved.NoteNew("/letter", 0, 0s);
+      saved.NoteOpened("/letter", opener, began);
+      if (reads) saved.NoteRead("/letter", opener);
+      CHECK(saved.TakeMissed("/letter", getpid()));
+    }
   }
 }
 
