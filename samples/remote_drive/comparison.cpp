@@ -303,8 +303,11 @@ int Comparison::See(const std::string& folder) {
     const auto settle = [&] { return Settle(path, &entry.status, Holder::kNobody); };
     if (int failed = is_new ? Undisturbed(path, settle) : 0) error = failed;
   }
-  if (error == 0) files_.NoteUnseen(folder, false);
-  return error;
+  if (error != 0) return error;
+  files_.NoteUnseen(folder, false);
+  const std::lock_guard lock(mutex_);
+  compared_.insert(folder);  // what comes from now on is new
+  return 0;
 }
 
 int Comparison::Look(const std::string& path) {
