@@ -44,10 +44,10 @@ std::vector<NotedReaders::Note> NotedReaders::List() const {
       note.since_start = std::chrono::nanoseconds(since_start);
       note.time = std::chrono::nanoseconds(time);
       if (note.program == kMoves) {
-        const size_t end = note.path.find("//");
-        const std::string below = note.path.substr(0, end + 1), to = note.path.substr(end + 1);
+        const size_t end = note.path.find("//");  // none where the disk was full
         for (Note& earlier : notes)
-          if (earlier.path.starts_with(below)) earlier.path.replace(0, end, to);
+          if (end != std::string::npos && earlier.path.starts_with(note.path.substr(0, end + 1)))
+            earlier.path.replace(0, end, note.path, end + 1);
         continue;
       }
       const auto start = StartOf(note.program);  // another one may have its number by now
