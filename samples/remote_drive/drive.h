@@ -102,6 +102,7 @@ class RemoteDrive {
   void KeepBackups();
   int KeepBackupOf(const std::string& document, int result);  // the same result
   int KeepBackup(const std::string& path);
+  void EndShared();
   void KeepTheirs(const std::string& path);
   void KeepJustSaved(const std::string& path, std::chrono::nanoseconds began);
   void KeepUnknown(const std::string& path, int64_t handle, int64_t start);
@@ -149,6 +150,7 @@ class RemoteDrive {
   std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
   std::set<std::string> left_;                   // hidden names that nobody else will end
   std::set<std::string> backups_;                // perhaps: they were renamed here
+  std::set<std::string> shared_;  // on the remote: what has the backup's bytes until it has its own
   NotedReaders noted_readers_;
 
   Comparison comparison_{remote_,

@@ -123,6 +123,7 @@ void RemoteDrive::KeepInTouch() {
   if (is_there) LookAtOutdated();
   if (is_there) EndHidden();
   if (is_there) KeepBackups();
+  if (is_there) EndShared();
   (void)files_.EndLate("");
   files_.disk().KeepReserve();
   const std::vector<std::string> paths = news_.Paths();

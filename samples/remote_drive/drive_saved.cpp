@@ -68,19 +68,33 @@ int RemoteDrive::KeepBackup(const std::string& path) {
   if (IsHidden(path) || files_.TakenAlong(path).empty()) return 0;
   if (SavedAs(path).empty() || files_.HasChanges(path)) return EAGAIN;  // it may be none yet
   if (int error = comparison_.Look(path)) return error;
-  const NameGate::Pass writing(writing_, NameGate::kChange, {path});
-  {
-    const NameGate::Pass pass(gate_, NameGate::kChange, {path});
-    if (files_.TakenAlong(path).empty() || SavedAs(path).empty()) return EAGAIN;
-    if (int error = remote_.KeepBeside(path, files_.Known(path), former_names_.Find(path))) return error;
-    files_.NoteTakenAlong(path, "");
-    files_.NoteChangeTime(path, 0);
-    saved_elsewhere_.Forget(path);
-  }
-  // Some programs write the next backup into this one: so it becomes a file of its own again, unless that takes long.
+  const NameGate::Pass writing(writing_, NameGate::kChange, {path}), pass(gate_, NameGate::kChange, {path});
+  if (files_.TakenAlong(path).empty() || SavedAs(path).empty()) return EAGAIN;
+  std::string shared;
+  if (int error = remote_.KeepBeside(path, files_.Known(path), former_names_.Find(path), &shared))
+    return error;
+  files_.NoteTakenAlong(path, "");
+  files_.NoteChangeTime(path, 0);
+  saved_elsewhere_.Forget(path);
   struct stat status;
-  if (files_.Look(path, &status) == 0 && status.st_size < LocalFiles::kLarge) (void)files_.SendAnew(path);
+  const bool is_large = files_.Look(path, &status) == 0 && status.st_size >= LocalFiles::kLarge;
+  const std::lock_guard lock(mutex_);
+  if (!shared.empty() && !is_large) shared_.insert(shared);
   return 0;
+}
+
+// Some programs write the next backup into the last one, and a copy that is the same file would change with it.
+void RemoteDrive::EndShared() {
+  std::set<std::string> shared;
+  {
+    const std::lock_guard lock(mutex_);
+    shared.swap(shared_);
+  }
+  for (const std::string& path : shared) {
+    const int error = remote_.MakeOwn(path);
+    const std::lock_guard lock(mutex_);
+    if (error == ENETDOWN) shared_.insert(path);
+  }
 }
 
 // What others have saved gets a name of its own once it is replaced: the document's, also if that was deleted while somebody had it open.

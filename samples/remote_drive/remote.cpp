@@ -274,18 +274,36 @@ int Remote::Link(const std::string& path, const std::string& other) const {
   return ErrorOf(files_.Link(path, other));
 }
 
-int Remote::KeepBeside(const std::string& path, const KnownVersions& known, const std::string& other) const {
+int Remote::KeepBeside(const std::string& path, const KnownVersions& known, const std::string& other,
+                       std::string* shared) const {
   struct stat status;
   if (int error = GetStatus(path, &status)) return error;
   if (!IsKnown(status, known)) return EBUSY;
   const std::string why = "changed elsewhere " + TimeInName(status.st_mtim);
-  const int error =
-      TakeNameBeside(other, why, [&](const std::string& name) { return ErrorOf(files_.Link(path, name)); });
+  const int error = TakeNameBeside(other, why, [&](const std::string& name) {
+    *shared = name;
+    return ErrorOf(files_.Link(path, name));
+  });
   if (!IsLasting(error)) return error;
+  shared->clear();
   const int renamed = TakeNameBeside(other, why, [&](const std::string& name) {
     return RenameToFreeName(files_.Find(path), files_.Find(name));
   });
   return renamed == 0 ? ENOENT : renamed;
+}
+
+int Remote::MakeOwn(const std::string& path) {
+  struct stat status;
+  if (int error = GetStatus(path, &status)) return error;
+  std::string bytes(static_cast<size_t>(status.st_size), '\0');
+  int64_t read = 0;
+  Version version;
+  if (int error = Read(path, 0, bytes.data(), status.st_size, &read, &version)) return error;
+  if (read != status.st_size) return EBUSY;
+  KnownVersions known{version, version};
+  int error = Send(path, 0, bytes.data(), read);
+  if (error == 0) error = Complete(path, status, &known, true);
+  return error != 0 ? error : Replace(path, known, nullptr);
 }
 
 bool Remote::IsKept(const std::string& path) const {

@@ -88,8 +88,10 @@ class Remote {
              int64_t* changed = nullptr);
   int Link(const std::string& path, const std::string& other) const;  // one more name, which must be free
   // The same beside `other`, as for what others have changed. EBUSY for a file that isn't known. Where it can't have two names, as on FAT
-  // or when it is somebody else's, it only has the new one: ENOENT.
-  int KeepBeside(const std::string& path, const KnownVersions& known, const std::string& other) const;
+  // or when it is somebody else's, it only has the new one: ENOENT. Else both are the same file until MakeOwn has the one in `shared`.
+  int KeepBeside(const std::string& path, const KnownVersions& known, const std::string& other,
+                 std::string* shared) const;
+  int MakeOwn(const std::string& path);
 
  private:
   bool IsOffline() const;

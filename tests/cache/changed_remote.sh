@@ -388,7 +388,19 @@ rm mnt/notes~
 await shows remote/notes ours
 shows remote/notes\ * theirs
 
-# Nor when an earlier save from here hasn't arrived, since a viewer has it open.
+# Who deletes such a backup on the remote doesn't find it there again.
+echo old >mnt/essay
+await shows remote/essay old
+echo theirs >remote/essay
+mv mnt/essay mnt/essay~
+echo ours >mnt/essay
+exists "remote/essay *"
+rm remote/essay~
+await test ! -e mnt/essay~
+await shows remote/essay ours
+shows remote/essay\ * theirs
+
+# A colleague's text stays also when an earlier save from here hasn't arrived, since a viewer has it open.
 echo old >mnt/ledger
 await shows remote/ledger old
 exec 5<mnt/ledger
