@@ -14,6 +14,10 @@
 int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event) {
   const int error = RemoveUndisturbed(path, [&] { return AnswerHere(event_id, event); });
   if (error == -ENOTEMPTY && IsHidden(path)) return GiveFolderBack(path);
+  if (error == -ENETDOWN && IsHidden(path)) {
+    const std::lock_guard lock(mutex_);
+    left_.insert(path);
+  }
   if (error == -EBUSY)
     (void)comparison_.Look(path);  // somebody has changed it: whoever deletes that should see it
   return error;
