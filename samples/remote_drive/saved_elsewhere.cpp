@@ -177,10 +177,17 @@ bool SavedElsewhere::Document::IsMissedBy(pid_t program) const {
   if (news->older.contains(program)) return true;
   if (IsReadFor(program)) return false;
   if (MayKnowOlder(program)) return true;
+  const std::vector<pid_t> family = WithStarters(program);
   const auto has_missed = [&](pid_t each) {
     return GoesByOlder(each) || (news->older.contains(each) && !IsReadFor(each));
   };
-  if (std::ranges::any_of(WithStarters(program), has_missed)) return true;
+  if (std::ranges::any_of(family, has_missed)) return true;
+  // As "git stash", which reads by one program and replaces by the next.
+  const auto goes_by_older = [&](const auto& each) {
+    return GoesByOlder(each.first) &&
+           std::ranges::find_first_of(each.second.for_whom, family) != each.second.for_whom.end();
+  };
+  if (std::ranges::any_of(readers, goes_by_older)) return true;
   // What somebody read when there was a newer one already, others may save, as in a terminal.
   const pid_t session = getsid(program);
   const bool is_read_there = IsReadBy([&](const Reader& reader) { return reader.session == session; });

@@ -121,6 +121,22 @@ TEST_CASE("who had begun to open the older one may go by its size and time") {
   }
 }
 
+TEST_CASE("nor does the next program know more that the same one starts") {
+  SavedElsewhere saved;
+  const auto began = Now();
+  const pid_t reader = fork();
+  const pid_t saver = reader == 0 ? 0 : fork();
+  if (reader == 0 || saver == 0) _exit(pause());
+  saved.NoteNew("/letter", 0, 0s);
+  saved.NoteOpened("/letter", reader, began);
+  saved.NoteRead("/letter", reader);
+  CHECK(saved.TakeUnknown("/letter", saver, Now() + 5s));
+  for (const pid_t child : {reader, saver}) {
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+  }
+}
+
 TEST_CASE("who changes a document through a mapping has read the newer one only for that") {
   for (const bool knows_older : {true, false}) {
     SavedElsewhere saved;

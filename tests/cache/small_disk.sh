@@ -99,12 +99,14 @@ long=$(printf 'n%.0s' $(seq 200))
 refused=0
 fill
 for i in $(seq 100); do
-  [ "$i" != 50 ] || fill # the room that the drive had kept
+  [ "$i" -lt 50 ] || fill # also the room that the drive had kept
   if mv "mnt/$i" "mnt/$i$long" 2>/dev/null; then [ -e "remote/$i$long" ]; else
     ((++refused))
     cmp <(echo "$i") "remote/$i"
     cmp <(echo "$i") "mnt/$i"
+    [ "$refused" -lt 10 ] || break
   fi
 done
 [ "$refused" -gt 0 ]
+truncate -s -1M cache/other # each opening would wait for some room
 arrive
