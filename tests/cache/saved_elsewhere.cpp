@@ -14,6 +14,17 @@
 
 using namespace std::chrono_literals;
 
+struct Child {  // another program, started by this one
+  Child() : id(fork()) {
+    if (id == 0) _exit(pause());
+  }
+  ~Child() {
+    kill(id, SIGKILL);
+    waitpid(id, nullptr, 0);
+  }
+  const pid_t id;
+};
+
 TEST_CASE("what others have saved is kept from who can't know it") {
   enum Step {
     kOpen,
@@ -91,21 +102,16 @@ TEST_CASE(
 
 TEST_CASE("what an editor knows by a program that it starts doesn't speak for the next version") {
   SavedElsewhere saved;
-  const pid_t editor = getpid(), reader = fork();
-  const pid_t saver = reader == 0 ? 0 : fork();
-  if (reader == 0 || saver == 0) _exit(pause());
+  const pid_t editor = getpid();
+  const Child reader, saver;
   saved.NoteOpened("/letter", editor, Now());
   saved.NoteRead("/letter", editor);
   const auto saved_at = std::chrono::system_clock::now().time_since_epoch() + 1h;
-  for (const pid_t program : {reader, 1}) {
+  for (const pid_t program : {reader.id, 1}) {
     saved.NoteNew("/letter", std::chrono::nanoseconds(saved_at).count(), 0s);
     saved.NoteRead("/letter", program);
   }
-  CHECK(saved.TakeUnknown("/letter", saver, Now() + 5s));
-  for (const pid_t child : {reader, saver}) {
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
-  }
+  CHECK(saved.TakeUnknown("/letter", saver.id, Now() + 5s));
 }
 
 TEST_CASE("who had begun to open the older one may go by its size and time") {
@@ -124,17 +130,11 @@ TEST_CASE("who had begun to open the older one may go by its size and time") {
 TEST_CASE("nor does the next program know more that the same one starts") {
   SavedElsewhere saved;
   const auto began = Now();
-  const pid_t reader = fork();
-  const pid_t saver = reader == 0 ? 0 : fork();
-  if (reader == 0 || saver == 0) _exit(pause());
+  const Child reader, saver;
   saved.NoteNew("/letter", 0, 0s);
-  saved.NoteOpened("/letter", reader, began);
-  saved.NoteRead("/letter", reader);
-  CHECK(saved.TakeUnknown("/letter", saver, Now() + 5s));
-  for (const pid_t child : {reader, saver}) {
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
-  }
+  saved.NoteOpened("/letter", reader.id, began);
+  saved.NoteRead("/letter", reader.id);
+  CHECK(saved.TakeUnknown("/letter", saver.id, Now() + 5s));
 }
 
 TEST_CASE("who changes a document through a mapping has read the newer one only for that") {
