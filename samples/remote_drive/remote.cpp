@@ -299,7 +299,7 @@ int Remote::MakeOwn(const std::string& path) {
   int64_t read = 0;
   Version version;
   if (int error = Read(path, 0, bytes.data(), status.st_size, &read, &version)) return error;
-  if (read != status.st_size) return EBUSY;
+  if (version != VersionOf(status)) return EBUSY;  // somebody has just saved it: it is his
   KnownVersions known{version, version};
   int error = Send(path, 0, bytes.data(), read);
   if (error == 0) error = Complete(path, status, &known, true);

@@ -6,10 +6,12 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
+#include <thread>
 
 #include "platform/files/temp_folder.h"
 #include "remote_drive/remote.h"
@@ -57,6 +59,25 @@ TEST_CASE("what a colleague saves while the old file is being deleted stays") {
   CHECK(seen.st_size == 6);
   CHECK(RemoveSeen(files.Find("/plan"), seen) == 0);
   CHECK(files.List("/").empty());
+}
+
+TEST_CASE("what a colleague saves just when the drive makes the copy a file of its own stays whole") {
+  constexpr int kRoundTrip = 20;  // milliseconds: he is between the drive's first question and the second one
+  const tarn::platform::TempFolder place, folder;
+  const std::string copy = folder.Host("plan"), next = folder.Host("next");
+  Remote remote(folder.Host().c_str(), place.Host(), true, kRoundTrip);
+  remote.Find();
+  for (int i = 0; i < 5; ++i) {
+    std::ofstream(copy) << "old";
+    std::ofstream(next) << "theirs";
+    std::thread saving([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(kRoundTrip * 3 / 2));
+      std::filesystem::rename(next, copy);
+    });
+    (void)remote.MakeOwn("/plan");
+    saving.join();
+    CHECK(std::filesystem::file_size(copy) == 6);
+  }
 }
 
 TEST_CASE("what a colleague writes to a document that he keeps open stays when another one takes its place") {

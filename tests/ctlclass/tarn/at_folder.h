@@ -16,6 +16,13 @@
 #include "mounted.h"
 #include "platform/files/temp_folder.h"
 
+// The kernel hears of changes a little later.
+inline bool IsSoon(const std::function<bool()>& is_so) {
+  for (int i = 0; i < 5000; ++i, usleep(1000))
+    if (is_so()) return true;
+  return false;
+}
+
 struct MountingPoint {
   tarn::platform::TempFolder folder;
   std::string at = folder.Host("at");
@@ -47,19 +54,17 @@ struct AtFolder : MountingPoint, Mounted {
                        {-1, Address(folder_at.c_str()), 0, Address(&session)}) == 0;
   }
 
+  // The last program's close comes a little later, and who opens the file before that gets what that one had.
+  void AwaitClosed() const {
+    CHECK(IsSoon([&] { return open_files == 0; }));
+  }
+
   std::string operator/(const char* name) const { return at + "/" + name; }
 };
 
 inline std::string ReadAll(const std::string& path) {
   std::ifstream file(path);
   return {std::istreambuf_iterator<char>(file), {}};
-}
-
-// The kernel hears of changes a little later.
-inline bool IsSoon(const std::function<bool()>& is_so) {
-  for (int i = 0; i < 5000; ++i, usleep(1000))
-    if (is_so()) return true;
-  return false;
 }
 
 // What open() comes to: 0, or errno.

@@ -3,6 +3,7 @@
 
 #include <doctest/doctest.h>
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -40,6 +41,7 @@ struct Mounted {
   static constexpr const char* kProduct = "{7D1A5C2E-93F4-4B0B-8C61-52E0A6D3B914}";
 
   EventHandler on_event;
+  std::atomic<int> open_files{0};
   MemoryFiles files{volume};
   Volume volume{&OnEvent, this};  // goes first: it still has files to close
   tarn::platform::driver::VolumeClient client;
@@ -53,8 +55,11 @@ struct Mounted {
                          int32_t* lengths) {
     auto* mounted = reinterpret_cast<Mounted*>(static_cast<intptr_t>(user_data));
     Event event(count, values, lengths);
-    if (mounted->on_event(event_id, event)) return 0;
-    return mounted->files.Handle(event_id, event);
+    const int32_t result = mounted->on_event(event_id, event) ? 0 : mounted->files.Handle(event_id, event);
+    const bool is_opened = event_id == TARN_Event_CreateFile || event_id == TARN_Event_OpenFile;
+    if (is_opened && event.Answered() == 0) ++mounted->open_files;
+    if (event_id == TARN_Event_CloseFile) --mounted->open_files;
+    return result;
   }
 };
 

@@ -161,6 +161,7 @@ TEST_CASE("a file takes the name of one that goes behind the volume just then") 
     REQUIRE(volume.volume.Call(TARN_Method_Config, {Address(setting)}) == 0);
     if (!volume.Mount()) return;
     for (const char* name : {"file", "old"}) std::ofstream(volume / name) << name;
+    volume.AwaitClosed();
     const int opened = is_open ? open((volume / "old").c_str(), O_RDONLY | O_CLOEXEC) : -1;
     std::atomic<bool> is_gone{false};
     const int32_t asked = is_open ? int32_t{TARN_Event_RenameOrMoveFile} : int32_t{TARN_Event_OpenFile};
@@ -261,11 +262,8 @@ TEST_CASE("who comes by a name gets what has it now, also while somebody has the
 
 TEST_CASE("who opens a file while it is replaced behind the volume gets the new one") {
   AtFolder volume;
-  std::atomic<int> open_files{0};
   std::atomic<bool> is_replaced{true};
   volume.on_event = [&](int32_t event_id, Event&) {
-    open_files += event_id == TARN_Event_CreateFile || event_id == TARN_Event_OpenFile;
-    open_files -= event_id == TARN_Event_CloseFile;
     if (event_id != TARN_Event_OpenFile || is_replaced.exchange(true)) return false;
     MoveUntold(volume, "\\file", "\\old");
     MoveUntold(volume, "\\next", "\\file");
@@ -275,7 +273,7 @@ TEST_CASE("who opens a file while it is replaced behind the volume gets the new 
   REQUIRE(volume.volume.Call(TARN_Method_Config, {Address("UnusedMetadataLifetime=1000")}) == 0);
   for (const char* name : {"file", "next"}) std::ofstream(volume / name) << name;
   CHECK(ReadAll(volume / "file") == "file");
-  CHECK(IsSoon([&] { return open_files == 0; }));  // while one is open, nobody is asked to open it
+  volume.AwaitClosed();
   is_replaced = false;
   CHECK(ReadAll(volume / "file") == "next");
 }
@@ -337,6 +335,7 @@ TEST_CASE("a file that was replaced while it was being opened can be mapped") {
   if (!volume.Mount()) return;
   const std::string file = volume / "file", next = volume / "next";
   for (const std::string& path : {file, next}) std::ofstream(path) << "text";
+  volume.AwaitClosed();  // what is open is renamed, too, before it is replaced
   std::future<void*> mapped;
   volume.on_event = [&](int32_t event_id, Event&) {
     if (event_id != TARN_Event_RenameOrMoveFile) return false;

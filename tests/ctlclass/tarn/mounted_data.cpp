@@ -162,32 +162,25 @@ TEST_CASE("programs that write one file after the other while the volume is unmo
 }
 
 TEST_CASE("a file that is routed to another reads and grows as that one") {
-  std::atomic<int> open_files{0};
   AtFolder volume;
   const std::string real = volume.folder.Host("real"), file = volume / "file";
   volume.on_event = [&](int32_t event_id, Event& event) {
-    open_files += (event_id == TARN_Event_CreateFile) + (event_id == TARN_Event_OpenFile) -
-                  (event_id == TARN_Event_CloseFile);
     if (event_id != TARN_Event_OpenFile || std::string_view(event.Text(0)) != "\\file") return false;
     volume.files.Handle(event_id, event);
     const int64_t file_ref = Address(&event.Int64(TARN_OpenFile_FileRef));
     CHECK(volume.volume.Call(TARN_Method_RouteToFile, {file_ref, Address(real.c_str()), 0x20}) == 0);
     return true;
   };
-  // Who opens the file before the last program's close has come gets what that one had.
-  auto await_close = [&] {
-    for (int i = 0; i < 5000 && open_files > 0; ++i) usleep(1000);
-  };
   if (!volume.Mount()) return;
   std::ofstream(file) << "twelve bytes";
-  await_close();
+  volume.AwaitClosed();
   const std::string text = "The real file has more than the volume knows of.";
   std::ofstream(real) << text;
   CHECK(ReadAll(file) == text);
-  await_close();
+  volume.AwaitClosed();
   std::ofstream(file, std::ios::app) << "!";
   CHECK(ReadAll(real) == text + "!");
-  await_close();
+  volume.AwaitClosed();
   std::ofstream(real) << "others";
   const int opened = open(file.c_str(), O_RDONLY);
   struct stat status = {};
