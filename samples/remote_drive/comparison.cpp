@@ -388,6 +388,8 @@ int Comparison::Undisturbed(const std::string& path, const std::function<int()>&
 }
 
 int Comparison::Settle(const std::string& path, Status there, Holder holder) {
+  // A link or a pipe shows here as little as in a list: whatever replaces it mustn't get its permissions.
+  if (there != nullptr && !S_ISREG(there->st_mode) && !S_ISDIR(there->st_mode)) there = nullptr;
   struct stat here;
   if (files_.Look(path, &here) != 0) {
     if (there == nullptr) return 0;

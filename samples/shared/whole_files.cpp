@@ -190,8 +190,10 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   struct stat now, like = status;
   Version there;
   mode_t most = ALLPERMS;
-  if (GetStatusNow(target_.folder.Get(), target_.name.c_str(), &now) == 0) {
-    there = VersionOf(now);
+  const bool is_there = GetStatusNow(target_.folder.Get(), target_.name.c_str(), &now) == 0;
+  if (!is_there && errno != ENOENT) return errno;  // the folder's would no longer be known
+  if (is_there) there = VersionOf(now);
+  if (is_there && S_ISREG(now.st_mode)) {  // a link's are open to everybody
     if (keeps_permissions) like = now;
     like.st_mode &= ForReadersOf(status.st_mode);  // others may just have opened the one there to everybody
     struct stat own;
@@ -208,8 +210,6 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
       most &= WithinAccessList(old, ALLPERMS);
     else if (HasAccessList(file_))
       most = ALLPERMS;
-  } else if (errno != ENOENT) {
-    return errno;  // the folder's would no longer be known
   } else {
     most = WithinDefaultList(target_.folder, ALLPERMS);
   }

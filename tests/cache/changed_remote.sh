@@ -58,10 +58,11 @@ echo new >remote/another
 await shows mnt/letter newest
 await shows mnt/another new
 exec 5<mnt/letter
-echo unseen >remote/letter # the drive has just looked, and does so again only in some seconds
+echo unseen >remote/letter # the drive has just looked, and mostly does so again only in some seconds
 rm mnt/letter
 exec 5<&-
-await shows mnt/letter unseen
+has_unseen() { grep -qsx unseen mnt/letter*; } # by a name beside it when the drive has looked
+await has_unseen
 
 # Many programs read up to the size that a file has when it is open. One that was never read here has the size of what others have just
 # saved, or his next save would be without the rest.
@@ -577,6 +578,16 @@ mkdir mnt/link
 echo ours >mnt/link/new
 await shows remote/link/new ours
 test -L remote/link\ *
+
+# Nor does what is saved in the place of a private document get its permissions.
+(umask 77 && echo old >remote/secret)
+await shows mnt/secret old
+ln -s letter remote/another-link
+mv -T remote/another-link remote/secret
+rm mnt/secret 2>/dev/null || true
+(umask 77 && echo new >mnt/secret)
+await shows remote/secret new
+has remote/secret 600
 
 mkdir remote/salaries
 echo old >remote/salaries/letter
