@@ -11,6 +11,9 @@ static constexpr int kOnlyWhole = -1;  // of Tell: the file has to be sent
 // So the remote's lets that in, and has its permissions again when they are told, also after a kill.
 int Delivery::Change(const std::string& path, const std::function<int()>& change) {
   constexpr int kMostTimes = 3;  // it may hear of them just then
+  const std::vector<std::string> above = FoldersAbove(path);
+  for (auto folder = above.rbegin(); folder != above.rend(); ++folder)
+    if (files_.IsOnlyHere(*folder)) (void)MakeFolder(*folder);
   int error = change();
   for (int i = 0; error == EACCES && i < kMostTimes; ++i) {
     std::string folder = path;
@@ -30,6 +33,13 @@ int Delivery::Change(const std::string& path, const std::function<int()>& change
     news_.Note(folder);
     error = change();
   }
+  return error;
+}
+
+int Delivery::MakeFolder(const std::string& path) {
+  bool is_made = false;
+  const int error = remote_.MakeFolder(path, &is_made);
+  if (is_made && files_.IsOnlyHere(path)) files_.NoteMadeThere(path);
   return error;
 }
 
@@ -140,9 +150,14 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
   if (files_.Look(path, &status) != 0) return 0;
   const bool keeps_permissions = !files_.HasOwnPermissions(path, status);
   if (S_ISDIR(status.st_mode)) {
-    int error = Change(path, [&] { return remote_.MakeFolder(path); });
+    int error = Change(path, [&] { return MakeFolder(path); });
+    struct stat theirs;
     there = status;
     if (files_.HasNewPermissions(path)) there.st_mode = remote_.WithinDefaultList(path, status.st_mode);
+    if (error == 0 && files_.IsOnlyHere(path)) {  // somebody else has just made one, perhaps for himself
+      error = remote_.GetStatus(path, &theirs);
+      there.st_mode &= theirs.st_mode | S_IRWXU;
+    }
     if (error == 0) error = UnlessOthers(remote_.SetAttributes(path, there, keeps_permissions));
     if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
     if (error == 0 && !news_.Has(path)) files_.NoteUntold(path, false);

@@ -32,6 +32,7 @@ class Delivery {
   int TellPermissions(const std::string& path);
 
  private:
+  int MakeFolder(const std::string& path);
   bool HasSentAll(const std::string& path);
   int RememberSent(const std::string& path, const KnownVersions& known);
   void KeepNews(News::Item news, int error);

@@ -58,8 +58,14 @@ class NotedFiles {
   void NoteTakenAlong(const std::string& path, const std::string& name);
 
   // Whether the remote has yet to hear of a folder's permissions and times: nothing else tells after a kill.
-  void NoteUntold(const std::string& folder, bool is_untold) { WriteNote(folder, kUntold, is_untold); }
+  void NoteUntold(const std::string& folder, bool is_untold) {
+    if (!is_untold || !IsOnlyHere(folder)) WriteNote(folder, kUntold, is_untold);
+  }
   bool IsUntold(const std::string& folder) const { return ReadNote(folder, kUntold) != 0; }
+  // A new one, which nobody has made there from here yet: what has its name there is somebody else's.
+  void NoteOnlyHere(const std::string& folder) { WriteNote(folder, kUntold, kNoneThere); }
+  void NoteMadeThere(const std::string& folder) { WriteNote(folder, kUntold, 1); }
+  bool IsOnlyHere(const std::string& folder) const { return ReadNote(folder, kUntold) == kNoneThere; }
 
   // Whether it hears of what a folder's permissions give to others only once it has the texts in that.
   void NoteTextsFirst(const std::string& folder, bool go_first) { WriteNote(folder, kTextsFirst, go_first); }
@@ -100,6 +106,7 @@ class NotedFiles {
  private:
   static constexpr char kPermissions[] = "user.permissions", kChangeTime[] = "user.changed";
   static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
+  static constexpr int kNoneThere = 2;  // of kUntold
   static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";
   static constexpr char kDoubt[] = "user.doubt";  // the change time that the bytes here belong to
   static constexpr char kTextsFirst[] = "user.texts-first";

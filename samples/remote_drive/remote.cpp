@@ -189,9 +189,13 @@ int Remote::SetAttributes(const std::string& path, const struct stat& status, bo
   return 0;
 }
 
-int Remote::MakeFolder(const std::string& path) const {
+int Remote::MakeFolder(const std::string& path, bool* is_made) const {
   if (int error = Ask()) return error;
-  const auto make = [&] { return ErrorOf(files_.MakeFoldersTo(path + "/", &names_)); };
+  const auto make = [&] {
+    const int error = ErrorOf(files_.MakeFoldersTo(path + "/", &names_));
+    if (is_made != nullptr) *is_made = error == 0;
+    return error;
+  };
   int error = make();
   struct stat there;
   if (error != EEXIST || files_.GetStatus(path, &there) != 0) return error;

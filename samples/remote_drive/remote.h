@@ -73,7 +73,7 @@ class Remote {
   // Permissions and times, or the latter alone.
   int SetAttributes(const std::string& path, const struct stat& status, bool keeps_permissions,
                     int64_t* changed = nullptr) const;
-  int MakeFolder(const std::string& path) const;  // with those that lead to it
+  int MakeFolder(const std::string& path, bool* is_made = nullptr) const;  // with those that lead to it
   // What a new one may have of these permissions, by the list of the folder that it lies in.
   mode_t WithinDefaultList(const std::string& path, mode_t mode) const {
     return ::WithinDefaultList(files_.Find(path).folder, mode);
