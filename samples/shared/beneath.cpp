@@ -142,7 +142,7 @@ int Beneath::Link(const std::string& path, const std::string& other) const {
 mode_t PermissionsFor(const struct stat& file, const struct stat& other) {
   mode_t permissions = other.st_mode & ALLPERMS;
   if (S_ISDIR(other.st_mode)) return permissions;
-  if (file.st_uid != other.st_uid) permissions &= ~mode_t{S_ISUID};
+  if (file.st_uid != other.st_uid) permissions &= ~mode_t{S_ISUID | S_ISGID};
   if (file.st_gid != other.st_gid) permissions &= ~mode_t{S_ISGID};
   return permissions;
 }

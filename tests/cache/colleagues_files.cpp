@@ -45,6 +45,35 @@ TEST_CASE("a colleague's file shows as what may be done with it") {
   }
 }
 
+TEST_CASE("who changes a colleague's program for a group has no program that runs as that group") {
+  if (geteuid() != 0) return;
+  constexpr uid_t kBob = 1000;
+  constexpr gid_t kGroup = 2001;
+  const tarn::platform::TempFolder folder;
+  const std::string file = folder.Host("program");
+  std::ofstream(file) << "hers";
+  REQUIRE(chown(file.c_str(), 0, kGroup) == 0);
+  REQUIRE(chmod(file.c_str(), 02777) == 0);
+  REQUIRE(chmod(folder.Host().c_str(), 0777) == 0);
+  const pid_t bob = fork();
+  if (bob == 0) {
+    if (setgroups(1, &kGroup) != 0 || setgid(kBob) != 0 || setuid(kBob) != 0) _exit(2);
+    const Beneath files(folder.Host().c_str());
+    WholeFiles sent(files);
+    struct stat seen;
+    if (files.GetStatus("/program", &seen) != 0) _exit(3);
+    KnownVersions known{VersionOf(seen), VersionOf(seen)};
+    const bool is_sent = sent.Send("/program", 0, "bob's", 5) == 0 &&
+                         sent.Complete("/program", seen, &known, true) == 0 &&
+                         sent.Replace("/program", known) == 0;
+    _exit(is_sent && files.GetStatus("/program", &seen) == 0 && seen.st_gid == kGroup ? 0 : 1);
+  }
+  int result = -1;
+  REQUIRE(waitpid(bob, &result, 0) == bob);
+  CHECK(result == 0);
+  CHECK(std::filesystem::status(file).permissions() == std::filesystem::perms(0777));
+}
+
 TEST_CASE("what a colleague saves while the old file is being deleted stays") {
   const tarn::platform::TempFolder folder;
   const std::string file = folder.Host("plan");
