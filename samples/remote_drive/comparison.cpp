@@ -408,6 +408,8 @@ int Comparison::SettlePermissions(const std::string& folder, const struct stat& 
                                   const struct stat& there) {
   const bool is_same = (here.st_mode | S_IRWXU) == (there.st_mode | S_IRWXU);
   if (is_same && !files_.HasOwnPermissions(folder, here)) return 0;
+  const bool lets_in = (there.st_mode & ~here.st_mode & (S_IXGRP | S_IXOTH)) != 0;
+  if (lets_in && HasChangesBelow(folder)) return 0;  // these were saved where nobody could read them
   const NameGate::Pass pass(gate_, NameGate::kTransfer, {folder});  // what is in it goes on
   if (news_.Has(folder) || news_.IsOwn(folder) || files_.IsUntold(folder)) return 0;
   if (!is_same) return Tell(files_.ShowPermissions(folder, there));

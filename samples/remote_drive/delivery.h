@@ -33,6 +33,7 @@ class Delivery {
 
  private:
   int MakeFolder(const std::string& path);
+  mode_t ForThoseHere(const std::string& path, const KnownVersions& known);
   bool HasSentAll(const std::string& path);
   int RememberSent(const std::string& path, const KnownVersions& known);
   void KeepNews(News::Item news, int error);

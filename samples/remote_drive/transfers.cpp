@@ -74,12 +74,14 @@ void Transfers::OnWrite(Event event) {
   const int64_t position = event.Int64(TarnCache_WriteData_Position),
                 count = event.Int(TarnCache_WriteData_BytesToWrite),
                 size = event.Int(TarnCache_WriteData_FileSize);
+  // These bytes can be half of what is being changed, although its program has written all by the time that it is their turn.
+  const bool is_half = count > 0 && files_.IsHalfWritten(path);
   if (count > 0 && !turns_.Begin(path, position, size)) {
     event.Set(TarnCache_WriteData_BytesWritten, 0);
     return event.Answer(TarnCache_Result_Failed);
   }
   const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
-  const int error = Send(path, event);
+  const int error = is_half ? EAGAIN : Send(path, event);
   if (error != 0 || count == 0 || position + count == size) turns_.End(path, error == 0);
   event.Set(TarnCache_WriteData_BytesWritten, error == 0 ? count : 0);
   if (error != 0) event.Answer(TarnCache_Result_Failed);

@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <filesystem>
 
+#include "paths.h"
+
 namespace {
 
 std::string Relative(const std::string& path) {
@@ -74,6 +76,14 @@ Descriptor Beneath::MakeFile(const std::string& path, mode_t mode) const {
 int Beneath::GetStatus(const std::string& path, struct stat* status) const {
   return Find(path).With(
       [=](int folder, const char* name) { return fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW); });
+}
+
+mode_t Beneath::WayTo(const std::string& path) const {
+  mode_t open = S_IXGRP | S_IXOTH;
+  struct stat status;
+  for (const std::string& folder : FoldersAbove(path))
+    if (GetStatus(folder, &status) == 0) open &= status.st_mode;
+  return open;
 }
 
 // Network file systems ask the server either for this flag or when a file is opened. What they hear they keep for the next call.

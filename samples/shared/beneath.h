@@ -65,6 +65,8 @@ class Beneath {
   int SetAttributes(const std::string& path, const struct stat& status) const;
   int Rename(const std::string& from, const std::string& to, unsigned flags = 0) const;  // as renameat2
   int Link(const std::string& path, const std::string& other) const;  // one more name, which must be free
+  // S_IXGRP and S_IXOTH, as far as all folders that lead to it let these in.
+  mode_t WayTo(const std::string& path) const;
   int Root() const { return root_.Get(); }
   // Those that lead to it, each from the start on with the permissions that `like` has for it, or without any for others: who once
   // is in a folder stays in it. -1 when the last one can't be made.
