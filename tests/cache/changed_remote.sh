@@ -591,16 +591,16 @@ has remote/secret 600
 
 # A private folder of a colleague stays so when one of its name is made here before it shows, and what is saved in one isn't for all when
 # he has just made another one for these by its name.
-mkdir -m 700 remote/wages
-echo secret >remote/wages/letter
-mkdir mnt/wages
-await shows mnt/wages/letter secret
-has remote/wages 700
-echo ours >mnt/wages/letter
-mv remote/wages remote/old-wages
-mkdir remote/wages
-await shows remote/wages/letter ours
-has remote/wages/letter 600
+mkdir -m 700 remote/bonus
+echo secret >remote/bonus/letter
+mkdir mnt/bonus
+await shows mnt/bonus/letter secret
+has remote/bonus 700
+echo ours >mnt/bonus/letter
+mv remote/bonus remote/old-bonus
+mkdir remote/bonus
+await shows remote/bonus/letter ours
+has remote/bonus/letter 600
 
 mkdir remote/salaries
 echo old >remote/salaries/letter
