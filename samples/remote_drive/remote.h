@@ -73,8 +73,10 @@ class Remote {
   // Permissions and times, or the latter alone.
   int SetAttributes(const std::string& path, const struct stat& status, bool keeps_permissions,
                     int64_t* changed = nullptr) const;
+  // With those that lead to it. `is_made` is false for one that somebody has made before.
+  int MakeFolder(const std::string& path, bool* is_made = nullptr) const;
+  // As in beneath.h; 0 when nobody can tell.
   mode_t WayTo(const std::string& path) const { return Ask() == 0 ? files_.WayTo(path) : 0; }
-  int MakeFolder(const std::string& path, bool* is_made = nullptr) const;  // with those that lead to it
   // What a new one may have of these permissions, by the list of the folder that it lies in.
   mode_t WithinDefaultList(const std::string& path, mode_t mode) const {
     return ::WithinDefaultList(files_.Find(path).folder, mode);
