@@ -12,7 +12,7 @@ static constexpr int kOnlyWhole = -1;  // of Tell: the file has to be sent
 int Delivery::Change(const std::string& path, const std::function<int()>& change) {
   constexpr int kMostTimes = 3;  // it may hear of them just then
   const std::vector<std::string> above = FoldersAbove(path);
-  for (auto folder = above.rbegin(); folder != above.rend(); ++folder)
+  for (auto folder = above.rbegin(); folder != above.rend(); ++folder)  // or ours would pass for others'
     if (files_.IsOnlyHere(*folder)) (void)MakeFolder(*folder);
   int error = change();
   for (int i = 0; error == EACCES && i < kMostTimes; ++i) {
@@ -50,7 +50,7 @@ mode_t Delivery::ForThoseHere(const std::string& path, const KnownVersions& know
   const mode_t let_in = kept_out != 0 ? kept_out & remote_.WayTo(path) : 0;
   struct stat there;
   const bool is_same = let_in != 0 && remote_.GetStatus(path, &there) == 0 && remote_.IsKnown(there, known);
-  return is_same ? ALLPERMS : ~(let_in * kAllOfThem);
+  return is_same ? ~mode_t{0} : ~(let_in * kAllOfThem);
 }
 
 // After a kill nobody knows whether it has arrived: so both versions are known before.
@@ -167,7 +167,7 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
     if (files_.HasNewPermissions(path)) there.st_mode = remote_.WithinDefaultList(path, status.st_mode);
     if (error == 0 && files_.IsOnlyHere(path)) {  // somebody else has just made one, perhaps for himself
       error = remote_.GetStatus(path, &theirs);
-      there.st_mode &= theirs.st_mode | S_IRWXU;
+      if (error == 0) there.st_mode &= theirs.st_mode | ~mode_t{S_IRWXG | S_IRWXO};
     }
     if (error == 0) error = UnlessOthers(remote_.SetAttributes(path, there, keeps_permissions));
     if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);

@@ -168,8 +168,10 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       const int error = AnswerHere(event_id, event);
       if (event_id == FUSE_Event_UTime) files_.KeepTimeStep(files_.names().Open(path, O_PATH).Get());
       struct stat status;
-      if (error == 0 && files_.Look(path, &status) == 0 && S_ISDIR(status.st_mode))
-        event_id == FUSE_Event_MkDir ? files_.NoteOnlyHere(path) : files_.NoteUntold(path, true);
+      if (error == 0 && event_id == FUSE_Event_MkDir)
+        files_.NoteOnlyHere(path);
+      else if (error == 0 && files_.Look(path, &status) == 0 && S_ISDIR(status.st_mode))
+        files_.NoteUntold(path, true);
       if (error == 0) news_.Note(path);
       return error;
     }

@@ -53,16 +53,24 @@ cat mnt/letter >/dev/null
 echo "newer, and longer" >remote/letter
 if rm mnt/letter 2>/dev/null; then exit 1; fi
 await shows mnt/letter "newer, and longer"
-echo newest >remote/letter
+has_unseen() { grep -qsx "unseen $i" mnt/letter*; }
+for i in $(seq 5); do
+  echo "newest $i" >remote/letter
+  echo "new $i" >remote/another
+  await shows mnt/letter "newest $i"
+  await shows mnt/another "new $i"
+  exec 5<mnt/letter
+  echo "unseen $i" >remote/letter # the drive has just looked, and does so again only in some seconds
+  rm mnt/letter
+  exec 5<&-
+  await has_unseen
+  ! shows mnt/letter "unseen $i" 2>/dev/null || break # else it has looked even so, and keeps that beside
+done
+shows mnt/letter "unseen $i"
+echo unseen >remote/letter
 echo new >remote/another
-await shows mnt/letter newest
+await shows mnt/letter unseen
 await shows mnt/another new
-exec 5<mnt/letter
-echo unseen >remote/letter # the drive has just looked, and mostly does so again only in some seconds
-rm mnt/letter
-exec 5<&-
-has_unseen() { grep -qsx unseen mnt/letter*; } # by a name beside it when the drive has looked
-await has_unseen
 
 # Many programs read up to the size that a file has when it is open. One that was never read here has the size of what others have just
 # saved, or his next save would be without the rest.
@@ -601,6 +609,14 @@ mv remote/bonus remote/old-bonus
 mkdir remote/bonus
 await shows remote/bonus/letter ours
 has remote/bonus/letter 600
+
+# A colleague's document whose name a folder gets here stays as it is.
+echo theirs >remote/offer
+chmod 640 remote/offer
+touch -d @1 remote/offer
+mkdir mnt/offer
+await shows mnt/offer theirs
+test "$(stat -c "%a %Y" remote/offer)" = "640 1"
 
 mkdir remote/salaries
 echo old >remote/salaries/letter

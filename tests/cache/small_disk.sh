@@ -108,5 +108,5 @@ for i in $(seq 100); do
   fi
 done
 [ "$refused" -gt 0 ]
-truncate -s -1M cache/other # each opening would wait for some room
+truncate -s -40K cache/other # each opening would wait for some room
 arrive
