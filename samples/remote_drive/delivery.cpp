@@ -43,14 +43,13 @@ int Delivery::MakeFolder(const std::string& path) {
   return error;
 }
 
-// Somebody may have just given its private folder another name, and made one for everybody by the old one.
-mode_t Delivery::ForThoseHere(const std::string& path, const KnownVersions& known) {
+// Somebody may have just opened a private folder to everybody, or given it another name, and made one for everybody by the old one. Who
+// saved the file saw neither.
+mode_t Delivery::ForThoseHere(const std::string& path) {
   constexpr mode_t kAllOfThem = S_IRWXO;  // times S_IXGRP or S_IXOTH: what these may have
   const mode_t kept_out = ~files_.names().WayTo(path) & (S_IXGRP | S_IXOTH);
   const mode_t let_in = kept_out != 0 ? kept_out & remote_.WayTo(path) : 0;
-  struct stat there;
-  const bool is_same = let_in != 0 && remote_.GetStatus(path, &there) == 0 && remote_.IsKnown(there, known);
-  return is_same ? ~mode_t{0} : ~(let_in * kAllOfThem);
+  return ~(let_in * kAllOfThem);
 }
 
 // After a kill nobody knows whether it has arrived: so both versions are known before.
@@ -67,7 +66,7 @@ int Delivery::End(const std::string& path) {
     wanted.st_mode = remote_.WithinDefaultList(path, status.st_mode);
   for (const std::string& folder : FoldersAbove(path))  // somebody may have just made it private, for this
     if (error == 0 && files_.IsUntold(folder)) (void)TellPermissions(folder);
-  if (error == 0) wanted.st_mode &= ForThoseHere(path, known);
+  if (error == 0) wanted.st_mode &= ForThoseHere(path);
   if (error == 0) error = remote_.Complete(path, wanted, &known, keeps_permissions);
   if (error == 0) error = RememberSent(path, known);
   if (error == 0) {

@@ -34,7 +34,7 @@ class Delivery {
  private:
   int MakeFolder(const std::string& path);
   // What the file there may have of its permissions: those who can't reach it here get none.
-  mode_t ForThoseHere(const std::string& path, const KnownVersions& known);
+  mode_t ForThoseHere(const std::string& path);
   bool HasSentAll(const std::string& path);
   int RememberSent(const std::string& path, const KnownVersions& known);
   void KeepNews(News::Item news, int error);

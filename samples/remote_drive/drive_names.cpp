@@ -41,20 +41,25 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
   if (const std::string former = former_names_.Find(path); news_.IsNew(former)) paths.push_back(former);
   const NameGate::Pass writing(writing_, NameGate::kChange, paths);
   for (const std::string& taken : paths) pieces_.LetGo(taken);
-  int error = 0;
-  {
+  const auto remove = [&] {
     const NameGate::Pass pass(gate_, NameGate::kChange, paths);
     remote_.GiveUp(path);  // what is on its way takes room there
     KeepJustSaved(path, began);
+    int error = 0;
     if (!news_.IsNew(path)) error = paths.size() > 1 ? GiveBack(path, paths.back()) : RemoveThere(path);
     ahead_.Forget();
     if (error == 0) error = remove_here();
-    if (error == 0) {
-      if (!news_.IsNew(path)) former_names_.NoteDeleted(path);
-      (void)news_.Take(path);
-      former_names_.Note(path, "");
-      transfers_.ForgetFailures(path);
-    }
+    if (error != 0) return error;
+    if (!news_.IsNew(path)) former_names_.NoteDeleted(path);
+    (void)news_.Take(path);
+    former_names_.Note(path, "");
+    transfers_.ForgetFailures(path);
+    return 0;
+  };
+  int error = remove();
+  if (error == -EBUSY) {  // perhaps somebody has only set its permissions
+    files_.NoteChecksum(path, true);
+    if (files_.Known(path).checksum != 0) error = remove();
   }
   if (error == 0) files_.Delete(path);
   return error;
@@ -63,12 +68,7 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
 int RemoteDrive::RemoveThere(const std::string& path) {
   KnownVersions known = files_.KnownToReplace(path);
   if (known.name.empty()) known.name = SavedAs(path);
-  const auto remove = [&] { return delivery_.Change(path, [&] { return remote_.Remove(path, known); }); };
-  int error = remove();
-  if (error != EBUSY) return -error;
-  files_.NoteChecksum(path, true);  // perhaps somebody has only set its permissions
-  known.checksum = files_.Known(path).checksum;
-  return known.checksum != 0 ? -remove() : -error;
+  return -delivery_.Change(path, [&] { return remote_.Remove(path, known); });
 }
 
 // Programs save a file by giving the old one another name, which they delete once the new one is whole. That is only here yet: until
