@@ -409,8 +409,10 @@ int Comparison::SettlePermissions(const std::string& folder, const struct stat& 
   const bool is_same = (here.st_mode | S_IRWXU) == (there.st_mode | S_IRWXU);
   if (is_same && !files_.HasOwnPermissions(folder, here)) return 0;
   const bool lets_in = (there.st_mode & ~here.st_mode & (S_IXGRP | S_IXOTH)) != 0;
-  if (lets_in && HasChangesBelow(folder)) return 0;  // these were saved where nobody could read them
-  const NameGate::Pass pass(gate_, NameGate::kTransfer, {folder});  // what is in it goes on
+  const auto is_awaited = [&] { return lets_in && HasChangesBelow(folder); };
+  if (is_awaited()) return 0;  // these were saved where nobody could read them
+  const NameGate::Pass pass(gate_, lets_in ? NameGate::kChange : NameGate::kTransfer, {folder});
+  if (is_awaited()) return 0;
   if (news_.Has(folder) || news_.IsOwn(folder) || files_.IsUntold(folder)) return 0;
   if (!is_same) return Tell(files_.ShowPermissions(folder, there));
   files_.NoteSamePermissions(folder, here);
@@ -496,7 +498,10 @@ int Comparison::Follow(const std::string& path, const struct stat& there, Holder
   const auto tell = [&] { changed_(is_newer ? path : "", there.st_ino, here.st_ino); };
   // What isn't here of a large one comes from there also if that is the same.
   const bool is_exchanged = holder == Holder::kGoesOn && (is_newer || !files_.LacksSome(path));
-  return is_exchanged ? exchanged_.Exchange(path, there, tell) : files_.Follow(path, there, tell);
+  // Who adds something to it may have just seen that few can read it: they stay alone with that until the next look.
+  struct stat shown = there;
+  if (is_newer) shown.st_mode &= ForReadersOf(here.st_mode);
+  return is_exchanged ? exchanged_.Exchange(path, shown, tell) : files_.Follow(path, shown, tell);
 }
 
 int Comparison::Tell(int error) const {

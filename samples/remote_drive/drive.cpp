@@ -161,8 +161,9 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Chown: {
       const bool is_as_there = !news_.Has(path) && !files_.HasChanges(path);
       if (event_id == FUSE_Event_Chmod && is_as_there && remote_.IsOthers(path)) return -EPERM;
-      if (event_id == FUSE_Event_Chmod)
-        older_texts_.SendBeforeChmod(path, static_cast<mode_t>(event.Int(FUSE_Chmod_Mode)));
+      const bool lets_in =
+          event_id == FUSE_Event_Chmod &&
+          older_texts_.SendBeforeChmod(path, static_cast<mode_t>(event.Int(FUSE_Chmod_Mode)));
       news_.NoteOwn(path);
       if (event_id == FUSE_Event_Chmod) files_.NoteOwnPermissions(path);
       const int error = AnswerHere(event_id, event);
@@ -173,6 +174,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       else if (error == 0 && files_.Look(path, &status) == 0 && S_ISDIR(status.st_mode))
         files_.NoteUntold(path, true);
       if (error == 0) news_.Note(path);
+      if (error == 0 && lets_in && remote_.Answers())
+        delivery_.TellNews(path);  // others may save there for few
       return error;
     }
     default:

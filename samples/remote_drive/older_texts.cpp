@@ -20,12 +20,13 @@ void OlderTexts::SendBeforeMove(const std::string& from, const std::string& to, 
     Send(from, is_new_version ? kAll : kOlder);
 }
 
-void OlderTexts::SendBeforeChmod(const std::string& folder, mode_t mode) {
+bool OlderTexts::SendBeforeChmod(const std::string& folder, mode_t mode) {
   struct stat status;
   const bool is_folder = files_.Look(folder, &status) == 0 && S_ISDIR(status.st_mode);
-  if (!is_folder || (LetIn(folder) & mode & ~status.st_mode) == 0) return;
+  if (!is_folder || (LetIn(folder) & mode & ~status.st_mode) == 0) return false;
   Send(folder);
   if (!remote_.Answers() && !files_.HasNewPermissions(folder)) files_.NoteTextsFirst(folder, true);
+  return true;
 }
 
 void OlderTexts::SendFirst(const std::string& folder) {

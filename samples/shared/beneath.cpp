@@ -157,6 +157,13 @@ mode_t PermissionsFor(const struct stat& file, const struct stat& other) {
   return permissions;
 }
 
+mode_t ForReadersOf(mode_t mode) {
+  mode_t most = ~mode_t{0};
+  if ((mode & S_IRGRP) == 0) most &= ~mode_t{S_IRWXG} | mode;
+  if ((mode & S_IROTH) == 0) most &= ~mode_t{S_IRWXO} | mode;
+  return most;
+}
+
 Descriptor OpenAgain(const Descriptor& file, int flags) {
   const std::string path = "/proc/self/fd/" + std::to_string(file.Get());
   return Descriptor(open(path.c_str(), flags | O_CLOEXEC));

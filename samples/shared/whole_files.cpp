@@ -34,14 +34,6 @@ int Rename(const Name& from, const Name& to, unsigned flags = 0) {
   return result;
 }
 
-// All permissions, but no new ones for those whom these don't let read.
-mode_t ForReadersOf(mode_t mode) {
-  mode_t most = ~mode_t{0};
-  if ((mode & S_IRGRP) == 0) most &= ~mode_t{S_IRWXG} | mode;
-  if ((mode & S_IROTH) == 0) most &= ~mode_t{S_IRWXO} | mode;
-  return most;
-}
-
 // Some file systems can't refuse by themselves.
 int RenameToFreeName(const Name& from, const Name& to) {
   if (Rename(from, to, RENAME_NOREPLACE) == 0) return 0;
