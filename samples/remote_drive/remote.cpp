@@ -171,6 +171,13 @@ int Remote::Complete(const std::string& path, const struct stat& status, KnownVe
   return whole_files_.Complete(path, status, known, keeps_permissions || is_as_shown);
 }
 
+// It may lie in a folder which only had that name for a moment.
+mode_t Remote::WayTo(const std::string& path) {
+  if (Ask() != 0) return 0;
+  const mode_t open = files_.WayTo(path);
+  return whole_files_.HasMoved(path) ? S_IXGRP | S_IXOTH : open;
+}
+
 int Remote::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {
   const int error = Ask();
   return error != 0 ? error : whole_files_.Replace(path, known, changed);

@@ -75,8 +75,8 @@ class Remote {
                     int64_t* changed = nullptr) const;
   // With those that lead to it. `is_made` is false for one that somebody has made before.
   int MakeFolder(const std::string& path, bool* is_made = nullptr) const;
-  // As in beneath.h; 0 when nobody can tell.
-  mode_t WayTo(const std::string& path) const { return Ask() == 0 ? files_.WayTo(path) : 0; }
+  // As in beneath.h, for a file that is on its way there; 0 when nobody can tell.
+  mode_t WayTo(const std::string& path);
   // What a new one may have of these permissions, by the list of the folder that it lies in.
   mode_t WithinDefaultList(const std::string& path, mode_t mode) const {
     return ::WithinDefaultList(files_.Find(path).folder, mode);

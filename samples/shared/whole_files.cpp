@@ -158,6 +158,7 @@ class WholeFiles::Arriving {
 
   int Write(int64_t position, const char* bytes, int64_t count);
   int Complete(const struct stat& status, KnownVersions* known, bool keeps_permissions);
+  bool IsIn(const Descriptor& folder) const;
   int Replace(const KnownVersions& known, int64_t* changed);
 
  private:
@@ -216,6 +217,12 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   return 0;
 }
 
+bool WholeFiles::Arriving::IsIn(const Descriptor& folder) const {
+  struct stat own, other;
+  return fstat(target_.folder.Get(), &own) == 0 && fstat(folder.Get(), &other) == 0 &&
+         own.st_ino == other.st_ino && own.st_dev == other.st_dev;
+}
+
 int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) {
   const int folder = target_.folder.Get();
   const bool has_change_times = HasChangeTimes(folder);
@@ -255,6 +262,11 @@ int WholeFiles::Complete(const std::string& path, const struct stat& status, Kno
                          bool keeps_permissions) {
   const auto file = Find(path);
   return file == nullptr ? ESTALE : file->Complete(status, known, keeps_permissions);
+}
+
+bool WholeFiles::HasMoved(const std::string& path) {
+  const auto file = Find(path);
+  return file != nullptr && IsOnOwnDisk(folder_.Root()) && !file->IsIn(folder_.Find(path).folder);
 }
 
 int WholeFiles::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {

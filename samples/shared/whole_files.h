@@ -60,6 +60,8 @@ class WholeFiles {
   // the disk. With `keeps_permissions` those of that one count, too, but let nobody read it whom `status` doesn't.
   int Complete(const std::string& path, const struct stat& status, KnownVersions* known,
                bool keeps_permissions = false);
+  // Whether the folder that it arrives in has another name by now. On networks, which mostly number names, nobody can tell.
+  bool HasMoved(const std::string& path);
   // `changed` is then the time of the one that has arrived.
   int Replace(const std::string& path, const KnownVersions& known, int64_t* changed = nullptr);
   // What is on its way at or below the path goes, as with this object.
