@@ -7,6 +7,12 @@
 
 static constexpr int kOnlyWhole = -1;  // of Tell: the file has to be sent
 
+// All permissions, but others get no more than they have there, and what was given to them here: somebody may have just made it private,
+// and whoever sets these hasn't seen that.
+static mode_t ForOthers(const struct stat& there, mode_t given) {
+  return there.st_mode | given | ~mode_t{S_IRWXG | S_IRWXO};
+}
+
 // A folder may have become unwritable since, or writable just now, of which the remote has yet to hear: what was done in it counts.
 // So the remote's lets that in, and has its permissions again when they are told, also after a kill.
 int Delivery::Change(const std::string& path, const std::function<int()>& change) {
@@ -64,6 +70,10 @@ int Delivery::End(const std::string& path) {
   struct stat wanted = status;  // nobody has set them: the folder there may have others for what is new
   if (error == 0 && files_.HasNewPermissions(path))
     wanted.st_mode = remote_.WithinDefaultList(path, status.st_mode);
+  struct stat there;
+  const mode_t given = files_.GivenHere(path, status);
+  if (error == 0 && !keeps_permissions && given != status.st_mode && remote_.GetStatus(path, &there) == 0)
+    wanted.st_mode &= ForOthers(there, given);
   for (const std::string& folder : FoldersAbove(path))  // somebody may have just made it private, for this
     if (error == 0 && files_.IsUntold(folder)) (void)TellPermissions(folder);
   if (error == 0) wanted.st_mode &= ForThoseHere(path);
@@ -164,9 +174,11 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
     struct stat theirs;
     there = status;
     if (files_.HasNewPermissions(path)) there.st_mode = remote_.WithinDefaultList(path, status.st_mode);
-    if (error == 0 && files_.IsOnlyHere(path)) {  // somebody else has just made one, perhaps for himself
+    // Somebody else has just made one, perhaps for himself.
+    const mode_t given = files_.IsOnlyHere(path) ? 0 : files_.GivenHere(path, status);
+    if (error == 0 && !keeps_permissions && given != status.st_mode) {
       error = remote_.GetStatus(path, &theirs);
-      if (error == 0) there.st_mode &= theirs.st_mode | ~mode_t{S_IRWXG | S_IRWXO};
+      if (error == 0) there.st_mode &= ForOthers(theirs, given);
     }
     if (error == 0) error = UnlessOthers(remote_.SetAttributes(path, there, keeps_permissions));
     if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
@@ -198,7 +210,9 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
   }
   if (int error = files_.Remember(path, {now, VersionOf(status)})) return error;
   files_.NoteChangeTime(path, 0);
-  int error = remote_.SetAttributes(path, status, keeps_permissions, &known.changed);
+  struct stat wanted = status;
+  if (now != Version()) wanted.st_mode &= ForOthers(there, files_.GivenHere(path, status));
+  int error = remote_.SetAttributes(path, wanted, keeps_permissions, &known.changed);
   if (error == EPERM) error = files_.Remember(path, {now, now});
   if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
   files_.NoteChangeTime(path, known.changed);

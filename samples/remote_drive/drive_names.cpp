@@ -87,6 +87,7 @@ int RemoteDrive::GiveBack(const std::string& path, const std::string& former) {
   (void)news_.Take(former);
   news_.Note(former);
   files_.NoteChangeTime(former, changed);
+  files_.TakePermissionsNote(former, path);
   return -files_.Remember(former, known);
 }
 
@@ -100,10 +101,14 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
   for (const std::string& folder : FoldersAbove(to))
     if (remote_.Answers() && news_.Has(folder)) delivery_.TellNews(folder);
   bool replaces = !files_.Lacks(to);
+  std::string last = to;
   {
     const std::lock_guard lock(mutex_);
-    replaces = replaces || replaced_.contains(to);  // by a name that is hidden already
+    const auto hidden = replaced_.find(to);
+    if (!replaces && hidden != replaced_.end()) last = hidden->second;
+    replaces = replaces || hidden != replaced_.end();
   }
+  if (replaces && news_.IsNew(from)) files_.TakePermissionsNote(from, last);
   older_texts_.SendBeforeMove(from, to, former_names_.Has(to), replaces);
   const int error = RenameUndisturbed(from, to, flags, began);
   std::string replaced;

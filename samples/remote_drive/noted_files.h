@@ -48,7 +48,18 @@ class NotedFiles {
     WriteNote(path, kPermissions, here.st_mode);
   }
   // Before they are set here.
-  void NoteOwnPermissions(const std::string& path) { WriteNote(path, kPermissions, -1); }
+  void NoteOwnPermissions(const std::string& path) {
+    WriteNote(path, kPermissions, ReadNote(path, kPermissions) | kSetHere);
+  }
+  // For a new version, which takes the place of `last`: with that both sides had the same.
+  void TakePermissionsNote(const std::string& path, const std::string& last) {
+    WriteNote(path, kPermissions, ReadNote(last, kPermissions));
+  }
+  // Those of `here` that were given since both sides had the same: all, if they never had.
+  mode_t GivenHere(const std::string& path, const struct stat& here) const {
+    const auto shared = static_cast<mode_t>(ReadNote(path, kPermissions));
+    return (shared & S_IFMT) == 0 ? here.st_mode : here.st_mode & ~shared;
+  }
   // Whether they never had the same, as far as is known.
   bool HasNewPermissions(const std::string& path) const { return ReadNote(path, kPermissions) == 0; }
 
@@ -106,7 +117,8 @@ class NotedFiles {
  private:
   static constexpr char kPermissions[] = "user.permissions", kChangeTime[] = "user.changed";
   static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
-  static constexpr int kNoneThere = 2;  // of kUntold
+  static constexpr int64_t kSetHere = 1 << 20;  // of kPermissions, beside the mode
+  static constexpr int kNoneThere = 2;          // of kUntold
   static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";
   static constexpr char kDoubt[] = "user.doubt";  // the change time that the bytes here belong to
   static constexpr char kTextsFirst[] = "user.texts-first";
