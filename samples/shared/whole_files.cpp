@@ -162,9 +162,12 @@ class WholeFiles::Arriving {
   int Replace(const KnownVersions& known, int64_t* changed);
 
  private:
+  int TakeBack();  // what others have lost there while this one went to the disk
+
   Place target_;
   const ArrivingName name_;
   Descriptor file_;
+  mode_t replaced_ = 0;  // the permissions of the one there when this one was completed
   bool is_beside_ = false;
   int error_ = 0;
 };
@@ -186,6 +189,7 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   const bool is_there = GetStatusNow(target_.folder.Get(), target_.name.c_str(), &now) == 0;
   if (!is_there && errno != ENOENT) return errno;  // the folder's would no longer be known
   if (is_there) there = VersionOf(now);
+  replaced_ = is_there ? now.st_mode : 0;
   if (is_there && S_ISREG(now.st_mode)) {  // a link's are open to everybody
     if (keeps_permissions) like = now;
     like.st_mode &= ForReadersOf(status.st_mode);  // others may just have opened the one there to everybody
@@ -223,9 +227,22 @@ bool WholeFiles::Arriving::IsIn(const Descriptor& folder) const {
          own.st_ino == other.st_ino && own.st_dev == other.st_dev;
 }
 
+int WholeFiles::Arriving::TakeBack() {
+  struct stat there, own;
+  const auto look = [&](int folder, const char* name) {
+    return fstatat(folder, name, &there, AT_SYMLINK_NOFOLLOW);
+  };
+  if (target_.With(look) != 0 || !S_ISREG(there.st_mode)) return 0;
+  const mode_t taken = replaced_ & ~there.st_mode & (S_IRWXG | S_IRWXO);
+  if (taken == 0) return 0;
+  if (fstat(file_.Get(), &own) != 0) return errno;
+  return ErrorOf(fchmod(file_.Get(), own.st_mode & ALLPERMS & ~taken));
+}
+
 int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) {
   const int folder = target_.folder.Get();
   const bool has_change_times = HasChangeTimes(folder);
+  if (int error = TakeBack()) return error;
   if (!has_change_times) file_ = Descriptor();
   // What was sent still lies beside it: one of the same size and time there is somebody else's.
   KnownVersions others = known;
