@@ -40,13 +40,6 @@ bool AreAlike(const struct stat& a, const struct stat& b) {
   return S_ISREG(a.st_mode) && S_ISREG(b.st_mode) && has_same_mode && VersionOf(a) == VersionOf(b);
 }
 
-// Who has just seen that few can read a file, and adds something for these, mustn't show it to more. So others are let in by the round
-// after the one that finds the new version, and never while the file is opened.
-struct stat ForThoseWhoRead(const struct stat& here, struct stat there) {
-  if (S_ISREG(here.st_mode) && S_ISREG(there.st_mode)) there.st_mode &= ForReadersOf(here.st_mode);
-  return there;
-}
-
 }  // namespace
 
 Comparison::Comparison(const Remote& remote, LocalFiles& files, ExchangedFiles& exchanged, Holders& holders,
@@ -332,7 +325,10 @@ int Comparison::LookAt(const std::string& path, Holder holder, bool* is_other) {
     struct stat there, here;
     const int error = remote_.GetStatus(path, &there);
     if (error != 0 && error != ENOENT) return error;
-    if (error == 0 && files_.Look(path, &here) == 0) there = ForThoseWhoRead(here, there);
+    // Whoever opens it goes by the permissions that he has just seen. Others come with the next round.
+    if (error == 0 && files_.Look(path, &here) == 0 && S_ISREG(here.st_mode) && S_ISREG(there.st_mode) &&
+        files_.Known(path).sent == VersionOf(there))
+      there.st_mode = here.st_mode;
     *is_other = error == 0 && holder == Holder::kFollows && !holders_.MayFollow(path, VersionOf(there));
     if (*is_other) return EAGAIN;
     const int settled = Settle(path, error == 0 ? &there : nullptr, holder);
@@ -506,7 +502,9 @@ int Comparison::Follow(const std::string& path, const struct stat& there, Holder
   const auto tell = [&] { changed_(is_newer ? path : "", there.st_ino, here.st_ino); };
   // What isn't here of a large one comes from there also if that is the same.
   const bool is_exchanged = holder == Holder::kGoesOn && (is_newer || !files_.LacksSome(path));
-  const struct stat shown = is_newer ? ForThoseWhoRead(here, there) : there;
+  struct stat shown = there;
+  if (is_newer)
+    shown.st_mode &= ForReadersOf(here.st_mode);  // nor does who adds something for these show it to more
   return is_exchanged ? exchanged_.Exchange(path, shown, tell) : files_.Follow(path, shown, tell);
 }
 

@@ -610,6 +610,48 @@ mkdir remote/bonus
 await shows remote/bonus/letter ours
 has remote/bonus/letter 600
 
+# Nor when he opens that one to them, or puts a public document in a private one's place, and the drive doesn't show that yet.
+mkdir remote/grants
+(umask 77 && echo private >remote/grant)
+echo old >remote/grants/letter
+await shows mnt/grants/letter old
+while
+  chmod 700 remote/grants
+  await has mnt/grants 700
+  chmod 755 remote/grants
+  echo ours >>mnt/grants/letter
+  ! has mnt/grants 700
+do :; done
+await shows mnt/grant private
+echo "public, and newer" >remote/grant.new
+mv remote/grant.new remote/grant
+echo ours >>mnt/grant
+for file in grants/letter grant; do
+  await grep -q ours remote/$file
+  has remote/$file 600
+done
+
+# What he has just closed stays so for who gives others more, or saves a new version with the permissions that he has seen.
+echo old >remote/fee
+await shows mnt/fee old
+until
+  chmod 644 remote/fee
+  await has mnt/fee 644
+  chmod 600 remote/fee
+  has mnt/fee 644 && chmod g+w mnt/fee
+do :; done
+await has remote/fee 620
+until
+  chmod 644 remote/fee
+  await has mnt/fee 644
+  echo new >mnt/fee.new
+  chmod 644 mnt/fee.new
+  chmod 600 remote/fee
+  has mnt/fee 644 && mv mnt/fee.new mnt/fee
+do :; done
+await shows remote/fee new
+has remote/fee 600
+
 # A colleague's document whose name a folder gets here stays as it is.
 echo theirs >remote/offer
 chmod 640 remote/offer
