@@ -502,9 +502,9 @@ int Comparison::Follow(const std::string& path, const struct stat& there, Holder
   const auto tell = [&] { changed_(is_newer ? path : "", there.st_ino, here.st_ino); };
   // What isn't here of a large one comes from there also if that is the same.
   const bool is_exchanged = holder == Holder::kGoesOn && (is_newer || !files_.LacksSome(path));
+  // Who adds something to it may have just seen that few can read it.
   struct stat shown = there;
-  if (is_newer)
-    shown.st_mode &= ForReadersOf(here.st_mode);  // nor does who adds something for these show it to more
+  if (is_newer) shown.st_mode &= ForReadersOf(here.st_mode);
   return is_exchanged ? exchanged_.Exchange(path, shown, tell) : files_.Follow(path, shown, tell);
 }
 
