@@ -71,7 +71,7 @@ int Delivery::End(const std::string& path) {
   if (error == 0 && files_.HasNewPermissions(path))
     wanted.st_mode = remote_.WithinDefaultList(path, status.st_mode);
   struct stat there;
-  const mode_t given = files_.GivenHere(path, status);
+  const mode_t given = files_.Permissions(path).GivenBy(status.st_mode);
   if (error == 0 && !keeps_permissions && given != status.st_mode && remote_.GetStatus(path, &there) == 0)
     wanted.st_mode &= ForOthers(there, given);
   for (const std::string& folder : FoldersAbove(path))  // somebody may have just made it private, for this
@@ -175,7 +175,7 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
     there = status;
     if (files_.HasNewPermissions(path)) there.st_mode = remote_.WithinDefaultList(path, status.st_mode);
     // Somebody else has just made one, perhaps for himself.
-    const mode_t given = files_.IsOnlyHere(path) ? 0 : files_.GivenHere(path, status);
+    const mode_t given = files_.IsOnlyHere(path) ? 0 : files_.Permissions(path).GivenBy(status.st_mode);
     if (error == 0 && !keeps_permissions && given != status.st_mode) {
       error = remote_.GetStatus(path, &theirs);
       if (error == 0) there.st_mode &= ForOthers(theirs, given);
@@ -211,7 +211,7 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
   if (int error = files_.Remember(path, {now, VersionOf(status)})) return error;
   files_.NoteChangeTime(path, 0);
   struct stat wanted = status;
-  if (now != Version()) wanted.st_mode &= ForOthers(there, files_.GivenHere(path, status));
+  if (now != Version()) wanted.st_mode &= ForOthers(there, files_.Permissions(path).GivenBy(status.st_mode));
   int error = remote_.SetAttributes(path, wanted, keeps_permissions, &known.changed);
   if (error == EPERM) error = files_.Remember(path, {now, now});
   if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);

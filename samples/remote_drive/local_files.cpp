@@ -14,6 +14,7 @@
 #include <fstream>
 #include <iterator>
 #include <thread>
+#include <utility>
 
 #include "../shared/hidden_names.h"
 
@@ -342,7 +343,7 @@ int LocalFiles::Add(const std::string& path, const struct stat& there) {
                         ? AddFolder(path, (there.st_mode & ALLPERMS) | S_IRWXU)
                         : ErrorOf(names().Find(path).With(add_file));
   if (error != 0) return error;
-  NoteThere(path, there);
+  NoteThere(path, there, 0);
   return 0;
 }
 
@@ -359,7 +360,8 @@ int LocalFiles::MakeFile(int folder, const char* name, const struct stat& there)
 int LocalFiles::Replace(const std::string& path, const struct stat& there, std::string* former) {
   const std::string made = place_ + "/exchanged", id = NewDiscardedId(path);
   unlink(made.c_str());  // since a kill
-  if (MakeFile(AT_FDCWD, made.c_str(), there) != 0) return errno;
+  struct stat before;
+  if (Look(path, &before) != 0 || MakeFile(AT_FDCWD, made.c_str(), there) != 0) return errno;
   if (int error = ErrnoOf(ChangeId(path, id))) return error;
   const int result = names().Find(path).With(
       [&](int folder, const char* name) { return renameat(AT_FDCWD, made.c_str(), folder, name); });
@@ -367,7 +369,7 @@ int LocalFiles::Replace(const std::string& path, const struct stat& there, std::
     const int error = errno;
     return (void)ChangeId(id, path), error;
   }
-  NoteThere(path, there);
+  NoteThere(path, there, before.st_mode);
   *former = id;
   return 0;
 }
@@ -429,24 +431,26 @@ int LocalFiles::Show(const std::string& path, const struct stat& status) {
 }
 
 int LocalFiles::ShowThere(const std::string& path, const struct stat& there) {
+  struct stat before;
+  if (int error = Look(path, &before)) return error;
   const int error = Show(path, there);
-  if (error == 0) NoteThere(path, there);
+  if (error == 0) NoteThere(path, there, before.st_mode);
   return error;
 }
 
 int LocalFiles::ShowPermissions(const std::string& folder, const struct stat& there) {
   struct stat status;
   if (int error = Look(folder, &status)) return error;
-  status.st_mode = there.st_mode | S_IRWXU;
+  const mode_t before = std::exchange(status.st_mode, there.st_mode | S_IRWXU);
   const int error = names().SetAttributes(folder, status);
-  if (error == 0) NoteThere(folder, there);
+  if (error == 0) NoteThere(folder, there, before);
   return error;
 }
 
-void LocalFiles::NoteThere(const std::string& path, const struct stat& there) {
+void LocalFiles::NoteThere(const std::string& path, const struct stat& there, mode_t before) {
   struct stat here;
   NoteChangeTime(path, ChangeTimeOf(there));
-  if (Look(path, &here) == 0) NoteSamePermissions(path, here);
+  if (Look(path, &here) == 0) NotePermissions(path, PermissionsNote::Shown(here.st_mode, before));
 }
 
 // Its folder may need a block for the new name.

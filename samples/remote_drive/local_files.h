@@ -147,7 +147,8 @@ class LocalFiles : public NotedFiles {
   bool Is(Status status, const std::string& path);
   int SetSize(const std::string& path, int64_t size);
   std::string IdOf(const std::string& path);
-  void NoteThere(const std::string& path, const struct stat& there);            // it shows here
+  // It shows here, in place of what had the mode `before`.
+  void NoteThere(const std::string& path, const struct stat& there, mode_t before);
   static int MakeFile(int folder, const char* name, const struct stat& there);  // -1 for a failure
   std::string NewDiscardedId(const std::string& path);
 

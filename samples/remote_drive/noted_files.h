@@ -10,6 +10,7 @@
 #include <sys/types.h>
 
 #include <atomic>
+#include <bit>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -17,6 +18,7 @@
 #include <string_view>
 
 #include "../shared/beneath.h"
+#include "permissions_note.h"
 #include "shown_times.h"
 
 class NotedFiles {
@@ -42,26 +44,29 @@ class NotedFiles {
   // Whether the permissions of a file or folder were changed here since both sides had the same, or nobody knows. Else what is told
   // there must not bring back these: somebody may have made it private.
   bool HasOwnPermissions(const std::string& path, const struct stat& here) const {
-    return ReadNote(path, kPermissions) != here.st_mode;
+    const PermissionsNote note = Permissions(path);
+    return note.is_set != 0 || note.shared != here.st_mode;
   }
   void NoteSamePermissions(const std::string& path, const struct stat& here) {
-    WriteNote(path, kPermissions, here.st_mode);
+    NotePermissions(path, {.shared = static_cast<uint16_t>(here.st_mode)});
   }
   // Before they are set here.
   void NoteOwnPermissions(const std::string& path) {
-    WriteNote(path, kPermissions, ReadNote(path, kPermissions) | kSetHere);
-  }
-  // For a new version, which takes the place of `last`: with that both sides had the same.
-  void TakePermissionsNote(const std::string& path, const std::string& last) {
-    WriteNote(path, kPermissions, ReadNote(last, kPermissions));
-  }
-  // Those of `here` that were given since both sides had the same: all, if they never had.
-  mode_t GivenHere(const std::string& path, const struct stat& here) const {
-    const auto shared = static_cast<mode_t>(ReadNote(path, kPermissions));
-    return (shared & S_IFMT) == 0 ? here.st_mode : here.st_mode & ~shared;
+    PermissionsNote note = Permissions(path);
+    note.is_set = 1;
+    NotePermissions(path, note);
   }
   // Whether they never had the same, as far as is known.
-  bool HasNewPermissions(const std::string& path) const { return ReadNote(path, kPermissions) == 0; }
+  bool HasNewPermissions(const std::string& path) const {
+    const PermissionsNote note = Permissions(path);
+    return note.shared == 0 && note.is_set == 0;
+  }
+  PermissionsNote Permissions(const std::string& path) const {
+    return std::bit_cast<PermissionsNote>(ReadNote(path, kPermissions));
+  }
+  void NotePermissions(const std::string& path, const PermissionsNote& note) {
+    WriteNote(path, kPermissions, std::bit_cast<int64_t>(note));
+  }
 
   // What others had saved just before the file was renamed here went along with it, and nobody here has read that. Who deletes or
   // replaces the file mustn't lose it: there it stays by a name beside this one, which the file had, or "" for none.
@@ -117,8 +122,7 @@ class NotedFiles {
  private:
   static constexpr char kPermissions[] = "user.permissions", kChangeTime[] = "user.changed";
   static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
-  static constexpr int64_t kSetHere = 1 << 20;  // of kPermissions, beside the mode
-  static constexpr int kNoneThere = 2;          // of kUntold
+  static constexpr int kNoneThere = 2;  // of kUntold
   static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";
   static constexpr char kDoubt[] = "user.doubt";  // the change time that the bytes here belong to
   static constexpr char kTextsFirst[] = "user.texts-first";
