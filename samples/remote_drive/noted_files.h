@@ -52,7 +52,7 @@ class NotedFiles {
   }
   // Before they are set here.
   void NoteOwnPermissions(const std::string& path) {
-    PermissionsNote note = Permissions(path);
+    PermissionsNote note = Permissions(path).AsSeen();
     note.is_set = 1;
     NotePermissions(path, note);
   }

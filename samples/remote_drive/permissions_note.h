@@ -26,11 +26,13 @@ struct PermissionsNote {
             .when = Now()};
   }
 
-  // Those of `here` that were given since both sides had the same: all, if they never had. Programs first look at a file's.
-  mode_t GivenBy(mode_t here) const {
+  // For who sets others now: programs look at a file's first, and what was taken just then they haven't seen.
+  PermissionsNote AsSeen() const {
     constexpr int64_t kMostForLook = 1;
-    if (shared == 0) return here;
     const bool is_just_taken = Now() <= when + kMostForLook;
-    return here & ~mode_t{shared} & ~mode_t{is_just_taken ? taken : uint8_t{0}};
+    return {.shared = static_cast<uint16_t>(is_just_taken ? shared | taken : shared), .is_set = is_set};
   }
+
+  // Those of `here` that were given since both sides had the same: all, if they never had.
+  mode_t GivenBy(mode_t here) const { return shared == 0 ? here : here & ~mode_t{shared}; }
 };
