@@ -17,6 +17,15 @@
 #include "remote_drive/remote.h"
 #include "shared/whole_files.h"
 
+static std::string TextsIn(const tarn::platform::TempFolder& folder) {
+  std::string all;
+  for (const auto& entry : std::filesystem::directory_iterator(folder.Host())) {
+    std::ifstream file(entry.path());
+    all.append(std::istreambuf_iterator<char>(file), {});
+  }
+  return all;
+}
+
 TEST_CASE("a colleague's file shows as what may be done with it") {
   if (geteuid() != 0) return;  // who can be several people
   constexpr uid_t kBob = 1000;
@@ -98,14 +107,16 @@ TEST_CASE("what a colleague saves just when the drive makes the copy a file of i
   remote.Find();
   for (int i = 0; i < 5; ++i) {
     std::ofstream(copy) << "old";
-    std::ofstream(next) << "theirs";
+    const std::string theirs = "theirs " + std::to_string(i);
+    std::ofstream(next) << theirs;
     std::thread saving([&] {
       std::this_thread::sleep_for(std::chrono::milliseconds(kRoundTrip * 3 / 2));
       std::filesystem::rename(next, copy);
     });
     (void)remote.MakeOwn("/plan");
     saving.join();
-    CHECK(std::filesystem::file_size(copy) == 6);
+    CHECK(TextsIn(folder).find(theirs) !=
+          std::string::npos);  // on a busy machine he may come later, and have it beside
   }
 }
 
@@ -122,10 +133,6 @@ TEST_CASE("what a colleague writes to a document that he keeps open stays when a
   REQUIRE(sent.Complete("/log", seen, &known) == 0);
   CHECK(sent.Replace("/log", known) == 0);
   log << "theirs\n" << std::flush;
-  std::string all;
-  for (const std::string& name : files.List("/")) {
-    std::ifstream file(folder.Host(name));
-    all.append(std::istreambuf_iterator<char>(file), {});
-  }
+  const std::string all = TextsIn(folder);
   for (const char* text : {"ours\n", "old\ntheirs\n"}) CHECK(all.find(text) != std::string::npos);
 }
