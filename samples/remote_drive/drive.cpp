@@ -28,6 +28,13 @@ bool NeedsFolder(int32_t event_id, const Event& event) {
   return writes || std::ranges::count(kAll, event_id) > 0;
 }
 
+// Of a file that is open; 0 for others. All of these have it at the same place.
+int64_t HandleOf(int32_t event_id, const Event& event) {
+  constexpr int32_t kAll[] = {FUSE_Event_Read, FUSE_Event_Write, FUSE_Event_Truncate, FUSE_Event_FSync,
+                              FUSE_Event_Release};
+  return std::ranges::count(kAll, event_id) > 0 ? event.Int64(FUSE_Release_FileHandle) : 0;
+}
+
 }  // namespace
 
 RemoteDrive::RemoteDrive(Remote& remote, const std::string& place, const std::string& folder)
@@ -86,7 +93,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   if (event_id == FUSE_Event_Init || event_id == FUSE_Event_Flush || event_id == FUSE_Event_FAllocate)
     return 0;
   if (event_id == FUSE_Event_StatFS) return AnswerHere(event_id, event);
-  const std::string path = event.Text(0);
+  const std::string path = PathNow(event.Text(0), HandleOf(event_id, event));
   const std::string made = event_id == FUSE_Event_Rename ? event.Text(FUSE_Rename_NewPath) : path;
   const bool is_ours = KnownFolder::IsMark(made) || IsArrivingName(NameOf(made));
   if (event_id != FUSE_Event_GetAttr && is_ours) return -EPERM;
@@ -238,6 +245,16 @@ int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* openi
 // Whether others have put a new version in the file's place, which this handle doesn't have.
 bool RemoteDrive::IsExchanged(const std::string& path, int64_t handle) {
   return exchanged_.IdOf(path, ServedFolder::DescriptorOf(handle)) != path;
+}
+
+// The system doesn't hear when the drive itself gives a folder another name, as SetAside does, while programs have something open there.
+std::string RemoteDrive::PathNow(const std::string& path, int64_t handle) const {
+  struct stat opened, here;
+  if (handle == 0 || fstat(ServedFolder::DescriptorOf(handle), &opened) != 0 || opened.st_nlink == 0)
+    return path;
+  if (files_.Look(path, &here) == 0 && here.st_ino == opened.st_ino) return path;
+  const std::string now = files_.names().PathOf(ServedFolder::DescriptorOf(handle));
+  return now.empty() ? path : now;
 }
 
 // Whether what was opened by that path is still there.

@@ -64,6 +64,7 @@ class RemoteDrive {
   int Open(const std::string& path, const SteadyPaths::Opening* opening, int64_t handle,
            std::chrono::nanoseconds began);
   bool IsExchanged(const std::string& path, int64_t handle);
+  std::string PathNow(const std::string& path, int64_t handle) const;
   bool HasName(const std::string& path, int64_t handle);
   int ReadSmall(const std::string& path);
   int ReadOpened(const std::string& path, Event& event);

@@ -86,6 +86,15 @@ mode_t Beneath::WayTo(const std::string& path) const {
   return open;
 }
 
+std::string Beneath::PathOf(int file) const {
+  const auto read = [](int opened) {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(opened), error).string();
+  };
+  const std::string root = read(root_.Get()), path = read(file);
+  return path.starts_with(root + "/") ? path.substr(root.size()) : "";
+}
+
 // Network file systems ask the server either for this flag or when a file is opened. What they hear they keep for the next call.
 static void AskServer(int folder, const char* name) {
   struct statx ignored;

@@ -68,6 +68,7 @@ class Beneath {
   // S_IXGRP and S_IXOTH, as far as all folders that lead to it let these in.
   mode_t WayTo(const std::string& path) const;
   int Root() const { return root_.Get(); }
+  std::string PathOf(int file) const;  // of an open one that lies beneath; else ""
   // Those that lead to it, each from the start on with the permissions that `like` has for it, or without any for others: who once
   // is in a folder stays in it. -1 when the last one can't be made.
   int MakeFoldersTo(const std::string& path, const Beneath* like = nullptr) const;
