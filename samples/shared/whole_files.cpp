@@ -162,12 +162,14 @@ class WholeFiles::Arriving {
   int Replace(const KnownVersions& known, int64_t* changed);
 
  private:
-  int TakeBack();  // what others have lost there while this one went to the disk
+  int SetPermissions();
+  int SetPermissionsAgain();  // if somebody has set the other one's while this one went to the disk
 
   Place target_;
   const ArrivingName name_;
   Descriptor file_;
-  mode_t replaced_ = 0;  // the permissions of the one there when this one was completed
+  struct stat replaced_ = {}, wanted_ = {};  // the one there, if any, and what this one should have
+  bool keeps_permissions_ = false;
   bool is_beside_ = false;
   int error_ = 0;
 };
@@ -182,26 +184,22 @@ int WholeFiles::Arriving::Write(int64_t position, const char* bytes, int64_t cou
   return error_;
 }
 
-int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* known, bool keeps_permissions) {
-  struct stat now, like = status;
-  Version there;
+// By those of the file that it will replace, and `wanted_`.
+int WholeFiles::Arriving::SetPermissions() {
+  struct stat like = wanted_, own;
   mode_t most = ALLPERMS;
-  const bool is_there = GetStatusNow(target_.folder.Get(), target_.name.c_str(), &now) == 0;
-  if (!is_there && errno != ENOENT) return errno;  // the folder's would no longer be known
-  if (is_there) there = VersionOf(now);
-  replaced_ = is_there ? now.st_mode : 0;
-  if (is_there && S_ISREG(now.st_mode)) {  // a link's are open to everybody
-    if (keeps_permissions) like = now;
-    like.st_mode &= ForReadersOf(status.st_mode);  // others may just have opened the one there to everybody
-    struct stat own;
+  if (S_ISREG(replaced_.st_mode)) {  // a link's are open to everybody
+    if (keeps_permissions_) like = replaced_;
+    like.st_mode &= ForReadersOf(wanted_.st_mode);  // others may just have opened the one there to everybody
     if (fstat(file_.Get(), &own) != 0) return errno;
-    const bool is_root = geteuid() == 0, has_group = own.st_gid == now.st_gid;
-    const bool is_same = has_group && own.st_uid == now.st_uid;
-    const bool is_given = is_root && (is_same || fchown(file_.Get(), now.st_uid, now.st_gid) == 0);
+    const bool is_root = geteuid() == 0, has_group = own.st_gid == replaced_.st_gid;
+    const bool is_same = has_group && own.st_uid == replaced_.st_uid;
+    const bool is_given =
+        is_root && (is_same || fchown(file_.Get(), replaced_.st_uid, replaced_.st_gid) == 0);
     const bool is_refused = errno == EPERM || errno == EACCES;  // on a network root may be an ordinary user
     if (is_root && !is_given && !is_refused) return errno;
-    if (!is_given && !has_group && fchown(file_.Get(), own.st_uid, now.st_gid) != 0)
-      most &= ~mode_t{S_IRWXG} | (now.st_mode & S_IRWXO) << 3;  // another group has what all have
+    if (!is_given && !has_group && fchown(file_.Get(), own.st_uid, replaced_.st_gid) != 0)
+      most &= ~mode_t{S_IRWXG} | (replaced_.st_mode & S_IRWXO) << 3;  // another group has what all have
     const Descriptor old(openat(target_.folder.Get(), target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     if (old.IsOpen() && TakeAttributes(file_, old) != 0)
       most &= WithinAccessList(old, ALLPERMS);
@@ -210,11 +208,22 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   } else {
     most = WithinDefaultList(target_.folder, ALLPERMS);
   }
+  if (fstat(file_.Get(), &own) != 0) return errno;
+  return ErrorOf(fchmod(file_.Get(), PermissionsFor(own, like) & most));
+}
+
+int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* known, bool keeps_permissions) {
+  struct stat now;
+  Version there;
+  const bool is_there = GetStatusNow(target_.folder.Get(), target_.name.c_str(), &now) == 0;
+  if (!is_there && errno != ENOENT) return errno;  // the folder's would no longer be known
+  if (is_there) there = VersionOf(now);
+  replaced_ = is_there ? now : (struct stat){};
+  wanted_ = status;
+  keeps_permissions_ = keeps_permissions;
+  if (int error = SetPermissions()) return error;
   const timespec times[] = {status.st_atim, status.st_mtim};
-  if (fstat(file_.Get(), &now) != 0) return errno;
-  const mode_t permissions = PermissionsFor(now, like) & most;
-  if (fchmod(file_.Get(), permissions) != 0 || futimens(file_.Get(), times) != 0 || fsync(file_.Get()) != 0 ||
-      GetStatusNow(file_.Get(), &now) != 0)
+  if (futimens(file_.Get(), times) != 0 || fsync(file_.Get()) != 0 || GetStatusNow(file_.Get(), &now) != 0)
     return errno;
   if (known->Has(there)) known->there = there;
   known->sent = VersionOf(now);  // with a time that the folder can keep
@@ -227,22 +236,22 @@ bool WholeFiles::Arriving::IsIn(const Descriptor& folder) const {
          own.st_ino == other.st_ino && own.st_dev == other.st_dev;
 }
 
-int WholeFiles::Arriving::TakeBack() {
-  struct stat there, own;
+int WholeFiles::Arriving::SetPermissionsAgain() {
+  struct stat there;
   const auto look = [&](int folder, const char* name) {
     return fstatat(folder, name, &there, AT_SYMLINK_NOFOLLOW);
   };
-  if (target_.With(look) != 0 || !S_ISREG(there.st_mode)) return 0;
-  const mode_t taken = replaced_ & ~there.st_mode & (S_IRWXG | S_IRWXO);
-  if (taken == 0) return 0;
-  if (fstat(file_.Get(), &own) != 0) return errno;
-  return ErrorOf(fchmod(file_.Get(), own.st_mode & ALLPERMS & ~taken));
+  const bool is_same = target_.With(look) != 0 || ChangeTimeOf(there) == ChangeTimeOf(replaced_);
+  if (is_same || !S_ISREG(there.st_mode) || !S_ISREG(replaced_.st_mode)) return 0;
+  wanted_.st_mode &= ~(replaced_.st_mode & ~there.st_mode & (S_IRWXG | S_IRWXO));
+  replaced_ = there;
+  return SetPermissions();
 }
 
 int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) {
   const int folder = target_.folder.Get();
   const bool has_change_times = HasChangeTimes(folder);
-  if (int error = TakeBack()) return error;
+  if (int error = SetPermissionsAgain()) return error;
   if (!has_change_times) file_ = Descriptor();
   // What was sent still lies beside it: one of the same size and time there is somebody else's.
   KnownVersions others = known;
