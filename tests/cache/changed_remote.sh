@@ -652,6 +652,24 @@ do :; done
 await shows remote/fee new
 has remote/fee 600
 
+# Who has a file open in a folder that he replaces by a document goes on with it, beside that.
+mkdir remote/plans
+echo old >remote/plans/letter
+await shows mnt/plans/letter old
+exec 5>mnt/plans/new
+echo one >&5
+mv remote/plans remote/old-plans
+echo theirs >remote/plans
+await exists "mnt/plans (changed here *"
+echo two >&5
+exec 5>&-
+await exists "remote/plans (changed here */new"
+await shows remote/plans\ */new "one
+two"
+rm remote/plans\ */new
+is_gone() { ! exists "mnt/plans*/new"; }
+await is_gone
+
 # A colleague's document whose name a folder gets here stays as it is.
 echo theirs >remote/offer
 chmod 640 remote/offer
