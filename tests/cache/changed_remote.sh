@@ -653,21 +653,21 @@ await shows remote/fee new
 has remote/fee 600
 
 # Who has a file open in a folder that he replaces by a document goes on with it, beside that.
-mkdir remote/plans
-echo old >remote/plans/letter
-await shows mnt/plans/letter old
-exec 5>mnt/plans/new
+mkdir remote/sketches
+echo old >remote/sketches/letter
+await shows mnt/sketches/letter old
+exec 5>mnt/sketches/new
 echo one >&5
-mv remote/plans remote/old-plans
-echo theirs >remote/plans
-await exists "mnt/plans (changed here *"
+mv remote/sketches remote/old-sketches
+echo theirs >remote/sketches
+await exists "mnt/sketches (changed here *"
 echo two >&5
 exec 5>&-
-await exists "remote/plans (changed here */new"
-await shows remote/plans\ */new "one
+await exists "remote/sketches (changed here */new"
+await shows remote/sketches\ */new "one
 two"
-rm remote/plans\ */new
-is_gone() { ! exists "mnt/plans*/new"; }
+rm remote/sketches\ */new
+is_gone() { ! exists "mnt/sketches*/new"; }
 await is_gone
 
 # A colleague's document whose name a folder gets here stays as it is.
