@@ -55,8 +55,8 @@ void SavedElsewhere::NoteNew(const std::string& path, int64_t saved, std::chrono
   Document& document = Find(path);
   New& here = document.news ? *document.news : document.news.emplace();
   here.since = Now();
-  here.last_open = std::max(last_open, here.last_open);  // who had the one before open may not know either
-  if (here.last_open + kRecently <= here.since) here.last_open = {};
+  // Who had the one before open may not know either, however many have come since.
+  if (last_open + kRecently > here.since) here.last_open = std::max(last_open, here.last_open);
   here.has_older = has_older;
   // Who saves twice within seconds sends only the second one: others may have opened theirs between the two.
   constexpr std::chrono::seconds kTwice{3}, kBetween{10};
@@ -120,7 +120,7 @@ bool SavedElsewhere::TakeUnknown(const std::string& path, pid_t program, std::ch
   if (is_just_opened) began = std::min(began, own->second.began);
   const bool is_just_here = document.news->since + kJustNow > began;
   const bool is_unknown = document.IsMissedBy(program) || (is_just_here && !document.IsRead());
-  document.EndNews(program);
+  document.EndNews();
   return is_unknown;
 }
 
@@ -137,17 +137,15 @@ bool SavedElsewhere::TakeMissed(const std::string& path, pid_t program) {
                           made != made_.end() && made->second + kBefore >= read &&
                           document.MayKnowOlder(program);
   if (!has_copied && !document.IsMissedBy(program)) return false;
-  document.EndNews(program);
+  document.EndNews();
   return true;
 }
 
-// It may have the document open all day, and save it again.
-void SavedElsewhere::Document::EndNews(pid_t program) {
-  for (const pid_t each : WithStarters(program)) {
-    const auto older = news->older.find(each);
-    if (older == news->older.end()) continue;
-    Reader& reader = Add(each);
-    reader.read = std::max(reader.read, older->second.read);
+// All who had the older one may have it open all day, and save it again.
+void SavedElsewhere::Document::EndNews() {
+  for (const auto& [program, older] : news->older) {
+    Reader& reader = Add(program);
+    reader.read = std::max(reader.read, older.read);
   }
   news.reset();
 }

@@ -67,7 +67,7 @@ class SavedElsewhere {
     std::optional<New> news;  // where that is from others, and somebody may have missed it
 
     Reader& Add(pid_t program);
-    void EndNews(pid_t program);
+    void EndNews();
     std::chrono::nanoseconds LastRead(pid_t program) const;  // 0 for never
     bool IsReadBy(const std::function<bool(const Reader& reader)>& is_meant) const;
     bool IsRead() const;

@@ -8,6 +8,7 @@
 #include <chrono>
 #include <csignal>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "shared/now.h"
@@ -98,6 +99,29 @@ TEST_CASE(
   saved.NoteNew("/letter", 0, Now());
   saved.NoteNew("/letter", 0, 0s);  // and another one at once
   CHECK(saved.TakeUnknown("/letter", SavedElsewhere::kSystem, Now() + 5s));
+}
+
+TEST_CASE("who has had the older one for long knows none of those that came since") {
+  const Child other;
+  const pid_t editor = 1;  // the system may have had the text when that read it, and then nobody heard
+  const auto saved_at = std::chrono::system_clock::now().time_since_epoch() + 1h;
+  const auto come = [&](SavedElsewhere& saved, std::chrono::nanoseconds last_open) {
+    saved.NoteNew("/letter", std::chrono::nanoseconds(saved_at).count(), last_open);
+  };
+  SavedElsewhere unheard;
+  come(unheard, Now() - 29900ms);
+  std::this_thread::sleep_for(200ms);
+  come(unheard, 0s);
+  CHECK(unheard.TakeUnknown("/letter", editor, Now() + 5s));
+
+  SavedElsewhere taken;  // by somebody else, who has saved it
+  taken.NoteOpened("/letter", editor, Now());
+  taken.NoteRead("/letter", editor);
+  come(taken, 0s);
+  (void)taken.TakeUnknown("/letter", other.id, Now());
+  come(taken, 0s);
+  taken.NoteRead("/letter", other.id);
+  CHECK(taken.TakeUnknown("/letter", editor, Now() + 5s));
 }
 
 TEST_CASE("what an editor knows by a program that it starts doesn't speak for the next version") {
