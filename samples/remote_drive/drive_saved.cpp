@@ -14,8 +14,6 @@ std::string RemoteDrive::SavedAs(const std::string& path) {
 
 void RemoteDrive::NoteOpened(const std::string& path, std::chrono::nanoseconds began) {
   saved_elsewhere_.NoteOpened(path, names_.Caller(), began);
-  // The system may still have what was just saved here: then nobody hears that he reads it.
-  if (!saved_elsewhere_.Has(path)) saved_elsewhere_.NoteRead(path, names_.Caller());
   const std::lock_guard lock(mutex_);
   noted_readers_.Add(path, names_.Caller());
 }
