@@ -61,7 +61,7 @@ mode_t Delivery::ForThoseHere(const std::string& path) {
 // After a kill nobody knows whether it has arrived: so both versions are known before.
 int Delivery::End(const std::string& path) {
   News::Item news = news_.Take(path);  // goes along
-  struct stat status;
+  struct stat status = {};
   KnownVersions known = files_.KnownToReplace(path);
   // Whatever the remote has by a new name is somebody else's, also with the same size and time.
   if (!news.empty() && news.mapped() == News::kIsNew) known = {{}, {}, 0, 0, known.name};
