@@ -411,8 +411,10 @@ int Comparison::Settle(const std::string& path, Status there, Holder holder) {
 int Comparison::SettlePermissions(const std::string& folder, const struct stat& here,
                                   const struct stat& there) {
   const bool is_same = (here.st_mode | S_IRWXU) == (there.st_mode | S_IRWXU);
-  if (is_same && !files_.HasOwnPermissions(folder, here)) return 0;
-  const bool lets_in = (there.st_mode & ~here.st_mode & (S_IXGRP | S_IXOTH)) != 0;
+  const bool is_others = files_.OwnerThere(folder).IsReplaced(there);
+  if (!is_others) files_.NoteOwner(folder, OwnerOf(there));
+  if (is_same && !is_others && !files_.HasOwnPermissions(folder, here)) return 0;
+  const bool lets_in = is_others || (there.st_mode & ~here.st_mode & (S_IXGRP | S_IXOTH)) != 0;
   const auto is_awaited = [&] { return lets_in && HasChangesBelow(folder); };
   if (is_awaited()) return 0;  // these were saved where nobody could read them
   const NameGate::Pass pass(gate_, lets_in ? NameGate::kChange : NameGate::kTransfer, {folder});
@@ -420,6 +422,7 @@ int Comparison::SettlePermissions(const std::string& folder, const struct stat& 
   if (news_.Has(folder) || news_.IsOwn(folder) || files_.IsUntold(folder)) return 0;
   if (!is_same) return Tell(files_.ShowPermissions(folder, there));
   files_.NoteSamePermissions(folder, here);
+  files_.NoteOwner(folder, OwnerOf(there));
   return 0;
 }
 

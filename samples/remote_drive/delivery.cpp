@@ -43,10 +43,12 @@ int Delivery::Change(const std::string& path, const std::function<int()>& change
 }
 
 int Delivery::MakeFolder(const std::string& path) {
-  bool is_made = false;
-  const int error = remote_.MakeFolder(path, &is_made);
-  if (is_made && files_.IsOnlyHere(path)) files_.NoteMadeThere(path);
-  return error;
+  Owner owner{Owner::kNew, geteuid(), getegid()};
+  const int error = remote_.MakeFolder(path, &owner);
+  if (error != 0 || !files_.IsOnlyHere(path)) return error;
+  files_.NoteOwner(path, owner);
+  if (owner.number != Owner::kNew) files_.NoteMadeThere(path);
+  return 0;
 }
 
 // Somebody may have just opened a private folder to everybody, or given it another name, and made one for everybody by the old one. Who
@@ -54,7 +56,10 @@ int Delivery::MakeFolder(const std::string& path) {
 mode_t Delivery::ForThoseHere(const std::string& path) {
   constexpr mode_t kAllOfThem = S_IRWXO;  // times S_IXGRP or S_IXOTH: what these may have
   const mode_t kept_out = ~files_.names().WayTo(path) & (S_IXGRP | S_IXOTH);
-  const mode_t let_in = kept_out != 0 ? kept_out & remote_.WayTo(path) : 0;
+  const auto is_known = [&](const std::string& folder, const struct stat& there) {
+    return !files_.OwnerThere(folder).IsReplaced(there);
+  };
+  const mode_t let_in = kept_out != 0 ? kept_out & remote_.WayTo(path, is_known) : 0;
   return ~(let_in * kAllOfThem);
 }
 
@@ -64,7 +69,10 @@ int Delivery::End(const std::string& path) {
   struct stat status = {};
   KnownVersions known = files_.KnownToReplace(path);
   // Whatever the remote has by a new name is somebody else's, also with the same size and time.
-  if (!news.empty() && news.mapped() == News::kIsNew) known = {{}, {}, 0, 0, known.name};
+  const bool is_new = !news.empty() && news.mapped() == News::kIsNew;
+  if (is_new) known = {{}, {}, 0, 0, known.name};
+  known.owner = files_.OwnerThere(path);  // for a new one that of the file that it replaces
+  if (is_new && known.owner.number == 0) known.owner.number = Owner::kNew;
   int error = files_.Look(path, &status);
   const bool keeps_permissions = error == 0 && !files_.HasOwnPermissions(path, status);
   struct stat wanted = status;  // nobody has set them: the folder there may have others for what is new
@@ -87,6 +95,7 @@ int Delivery::End(const std::string& path) {
   }
   // From here on the version before is one that somebody has put back.
   if (error == 0) (void)files_.Remember(path, {known.sent, known.sent});
+  if (error == 0) files_.NoteOwner(path, known.owner);
   if (error == 0) files_.NoteTakenAlong(path, "");
   if (error == 0 && status.st_size > LocalFiles::kSmall) files_.NoteWhole(path, true);
   if (error == 0 && known.checksum != 0) files_.SetChecksum(path, 0);

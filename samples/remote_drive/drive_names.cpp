@@ -88,6 +88,7 @@ int RemoteDrive::GiveBack(const std::string& path, const std::string& former) {
   news_.Note(former);
   files_.NoteChangeTime(former, changed);
   files_.NotePermissions(former, files_.Permissions(path).AsSeen());
+  files_.NoteOwner(former, files_.OwnerThere(path));
   return -files_.Remember(former, known);
 }
 
@@ -109,7 +110,10 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
     replaces = replaces || hidden != replaced_.end();
   }
   // Programs give a new version the permissions of the last one.
-  if (replaces && news_.IsNew(from)) files_.NotePermissions(from, files_.Permissions(last).AsSeen());
+  if (replaces && news_.IsNew(from)) {
+    files_.NotePermissions(from, files_.Permissions(last).AsSeen());
+    files_.NoteOwner(from, files_.OwnerThere(last));
+  }
   older_texts_.SendBeforeMove(from, to, former_names_.Has(to), replaces);
   const int error = RenameUndisturbed(from, to, flags, began);
   std::string replaced;

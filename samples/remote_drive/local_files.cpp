@@ -450,6 +450,7 @@ int LocalFiles::ShowPermissions(const std::string& folder, const struct stat& th
 void LocalFiles::NoteThere(const std::string& path, const struct stat& there, mode_t before) {
   struct stat here;
   NoteChangeTime(path, ChangeTimeOf(there));
+  NoteOwner(path, OwnerOf(there));
   if (Look(path, &here) == 0) NotePermissions(path, PermissionsNote::Shown(here.st_mode, before));
 }
 

@@ -97,6 +97,18 @@ int NotedFiles::AddFolder(const std::string& path, mode_t mode) {
   return 0;
 }
 
+Owner NotedFiles::OwnerThere(const std::string& path) const {
+  Owner owner;
+  const ssize_t size =
+      Note(path, [&](const char* file) { return getxattr(file, kOwner, &owner, sizeof owner); });
+  return size == sizeof owner ? owner : Owner();
+}
+
+void NotedFiles::NoteOwner(const std::string& path, const Owner& owner) {
+  if (OwnerThere(path) != owner)
+    WriteNote(path, kOwner, std::string_view(reinterpret_cast<const char*>(&owner), sizeof owner));
+}
+
 std::string NotedFiles::TakenAlong(const std::string& path) const {
   std::array<char, NAME_MAX + 1> bytes;
   const ssize_t size =

@@ -18,6 +18,7 @@
 #include <string_view>
 
 #include "../shared/beneath.h"
+#include "../shared/version.h"
 #include "permissions_note.h"
 #include "shown_times.h"
 
@@ -67,6 +68,9 @@ class NotedFiles {
   void NotePermissions(const std::string& path, const PermissionsNote& note) {
     WriteNote(path, kPermissions, std::bit_cast<int64_t>(note));
   }
+  // Of the remote's file or folder.
+  Owner OwnerThere(const std::string& path) const;
+  void NoteOwner(const std::string& path, const Owner& owner);
 
   // What others had saved just before the file was renamed here went along with it, and nobody here has read that. Who deletes or
   // replaces the file mustn't lose it: there it stays by a name beside this one, which the file had, or "" for none.
@@ -121,6 +125,7 @@ class NotedFiles {
 
  private:
   static constexpr char kPermissions[] = "user.permissions", kChangeTime[] = "user.changed";
+  static constexpr char kOwner[] = "user.owner";
   static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
   static constexpr int kNoneThere = 2;  // of kUntold
   static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";

@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <memory>
@@ -11,6 +12,7 @@
 #include "../shared/file_systems.h"
 #include "../shared/hidden_names.h"
 #include "../shared/now.h"
+#include "../shared/paths.h"
 #include "../shared/save_lock.h"
 #include "lasting_errors.h"
 
@@ -172,10 +174,17 @@ int Remote::Complete(const std::string& path, const struct stat& status, KnownVe
 }
 
 // It may lie in a folder which only had that name for a moment.
-mode_t Remote::WayTo(const std::string& path) {
+mode_t Remote::WayTo(
+    const std::string& path,
+    const std::function<bool(const std::string& folder, const struct stat& there)>& is_known) {
   if (Ask() != 0) return 0;
   const mode_t open = files_.WayTo(path);
-  return whole_files_.HasMoved(path) ? S_IXGRP | S_IXOTH : open;
+  struct stat there;
+  const auto is_others = [&](const std::string& folder) {
+    return files_.GetStatus(folder, &there) == 0 && !is_known(folder, there);
+  };
+  const bool is_open = whole_files_.HasMoved(path) || std::ranges::any_of(FoldersAbove(path), is_others);
+  return is_open ? S_IXGRP | S_IXOTH : open;
 }
 
 int Remote::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {
@@ -196,15 +205,15 @@ int Remote::SetAttributes(const std::string& path, const struct stat& status, bo
   return 0;
 }
 
-int Remote::MakeFolder(const std::string& path, bool* is_made) const {
+int Remote::MakeFolder(const std::string& path, Owner* owner) const {
   if (int error = Ask()) return error;
+  struct stat there;
   const auto make = [&] {
     const int error = ErrorOf(files_.MakeFoldersTo(path + "/", &names_));
-    if (is_made != nullptr) *is_made = error == 0;
+    if (error == 0 && owner != nullptr && files_.GetStatus(path, &there) == 0) *owner = OwnerOf(there);
     return error;
   };
   int error = make();
-  struct stat there;
   if (error != EEXIST || files_.GetStatus(path, &there) != 0) return error;
   if (S_ISDIR(there.st_mode) || S_ISREG(there.st_mode)) return 0;
   error = SetAsideUnlessKnown(files_.Find(path), {});  // nobody sees a link here, and that its name is taken

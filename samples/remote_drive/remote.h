@@ -73,10 +73,11 @@ class Remote {
   // Permissions and times, or the latter alone.
   int SetAttributes(const std::string& path, const struct stat& status, bool keeps_permissions,
                     int64_t* changed = nullptr) const;
-  // With those that lead to it. `is_made` is false for one that somebody has made before.
-  int MakeFolder(const std::string& path, bool* is_made = nullptr) const;
-  // As in beneath.h, for a file that is on its way there; 0 when nobody can tell.
-  mode_t WayTo(const std::string& path);
+  // With those that lead to it. `owner` stays as it is for one that somebody has made before.
+  int MakeFolder(const std::string& path, Owner* owner = nullptr) const;
+  // As in beneath.h, for a file that is on its way there; 0 when nobody can tell. A folder that isn't known lets in everybody.
+  mode_t WayTo(const std::string& path,
+               const std::function<bool(const std::string& folder, const struct stat& there)>& is_known);
   // What a new one may have of these permissions, by the list of the folder that it lies in.
   mode_t WithinDefaultList(const std::string& path, mode_t mode) const {
     return ::WithinDefaultList(files_.Find(path).folder, mode);

@@ -169,6 +169,7 @@ class WholeFiles::Arriving {
   const ArrivingName name_;
   Descriptor file_;
   struct stat replaced_ = {}, wanted_ = {};  // the one there, if any, and what this one should have
+  Owner owner_;
   bool keeps_permissions_ = false;
   bool is_beside_ = false;
   int error_ = 0;
@@ -192,16 +193,20 @@ int WholeFiles::Arriving::SetPermissions() {
     if (keeps_permissions_) like = replaced_;
     like.st_mode &= ForReadersOf(wanted_.st_mode);  // others may just have opened the one there to everybody
     if (fstat(file_.Get(), &own) != 0) return errno;
-    const bool is_root = geteuid() == 0, has_group = own.st_gid == replaced_.st_gid;
-    const bool is_same = has_group && own.st_uid == replaced_.st_uid;
-    const bool is_given =
-        is_root && (is_same || fchown(file_.Get(), replaced_.st_uid, replaced_.st_gid) == 0);
+    const bool is_others = owner_.IsReplaced(replaced_);
+    const Owner owner = is_others ? owner_ : OwnerOf(replaced_);
+    const bool is_root = geteuid() == 0, has_group = own.st_gid == owner.group;
+    const bool is_same = has_group && own.st_uid == owner.user;
+    const bool is_given = is_root && (is_same || fchown(file_.Get(), owner.user, owner.group) == 0);
     const bool is_refused = errno == EPERM || errno == EACCES;  // on a network root may be an ordinary user
     if (is_root && !is_given && !is_refused) return errno;
-    if (!is_given && !has_group && fchown(file_.Get(), own.st_uid, replaced_.st_gid) != 0)
+    if (!is_given && !has_group && fchown(file_.Get(), own.st_uid, owner.group) != 0)
       most &= ~mode_t{S_IRWXG} | (replaced_.st_mode & S_IRWXO) << 3;  // another group has what all have
     const Descriptor old(openat(target_.folder.Get(), target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    if (old.IsOpen() && TakeAttributes(file_, old) != 0)
+    if (is_others)
+      most &= HasAccessList(file_) ? WithinDefaultList(target_.folder, ALLPERMS)
+                                   : WithinAccessList(old, ALLPERMS);
+    else if (old.IsOpen() && TakeAttributes(file_, old) != 0)
       most &= WithinAccessList(old, ALLPERMS);
     else if (HasAccessList(file_))
       most = ALLPERMS;
@@ -221,12 +226,16 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   replaced_ = is_there ? now : (struct stat){};
   wanted_ = status;
   keeps_permissions_ = keeps_permissions;
+  owner_ = known->owner;
+  if (owner_.number == Owner::kNew && fstat(file_.Get(), &now) == 0)
+    owner_ = {Owner::kNew, now.st_uid, now.st_gid};
   if (int error = SetPermissions()) return error;
   const timespec times[] = {status.st_atim, status.st_mtim};
   if (futimens(file_.Get(), times) != 0 || fsync(file_.Get()) != 0 || GetStatusNow(file_.Get(), &now) != 0)
     return errno;
   if (known->Has(there)) known->there = there;
   known->sent = VersionOf(now);  // with a time that the folder can keep
+  known->owner = OwnerOf(now);
   return 0;
 }
 

@@ -40,6 +40,7 @@ struct KnownVersions {
   int64_t checksum = 0;
   // What isn't known gets a name beside this one, or "" beside its own.
   std::string name = {};
+  Owner owner = {};
   // For who keeps them: of the versions alone, with which this begins.
   static constexpr int32_t kVersionsSize = 2 * sizeof(Version);
 

@@ -631,6 +631,27 @@ for file in grants/letter grant; do
   has remote/$file 600
 done
 
+# Nor for who puts a private one of her own in the place of another colleague's, before that has arrived.
+if [ "$(id -u)" = 0 ]; then
+  mkdir -m 700 remote/taxes
+  echo his | tee remote/taxes/letter >remote/tax
+  chmod 600 remote/tax
+  chown -R 1 remote/taxes remote/tax
+  await shows mnt/tax his
+  await shows mnt/taxes/letter his
+  echo ours | tee -a mnt/taxes/letter >>mnt/tax
+  mv remote/taxes remote/old-taxes
+  mkdir -m 700 remote/taxes
+  (umask 77 && echo hers >remote/tax.new)
+  chown 2 remote/taxes remote/tax.new
+  mv remote/tax.new remote/tax
+  for file in tax taxes/letter; do
+    await grep -q ours remote/$file
+    has remote/$file 600
+    test "$(stat -c %u remote/$file)" != 2
+  done
+fi
+
 # What he has just closed stays so for who gives others more, or saves a new version with the permissions that he has seen.
 echo old >remote/fee
 await shows mnt/fee old
