@@ -227,6 +227,7 @@ int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* openi
     error = close_it(ENOENT);
     (void)comparison_.Look(path);
   }
+  if (error == 0 && !is_new && files_.IsUnfinished(path)) LookForRest(path);
   if (error == 0 && !is_new && files_.IsInDoubt(path)) (void)comparison_.Look(path);
   if (error == 0 && !is_new) readers_.Open(path);  // an exchange may be waiting for Create
   if (error == 0 && !note()) error = close_it(ESTALE);
@@ -240,6 +241,17 @@ int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* openi
   names_.Close(handle);
   if (is_new) (void)UnlinkHere(path);
   return -error;
+}
+
+// Nothing else tells of that. The rest of a large one comes once its writer has ended.
+void RemoteDrive::LookForRest(const std::string& path) {
+  if (files_.HasChanges(path) || !remote_.Answers()) return;
+  files_.NoteChecksum(path, true);
+  const KnownVersions known = files_.Known(path);
+  const bool is_finished = !remote_.MayGoOn(path, known.sent);
+  const bool is_same = known.checksum != 0 ? remote_.HasKnownBytes(path, known) : !is_finished;
+  if (!is_same) files_.NoteDoubt(path);
+  if (is_same && is_finished) files_.NoteUnfinished(path, false);
 }
 
 // Whether others have put a new version in the file's place, which this handle doesn't have.

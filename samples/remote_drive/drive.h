@@ -67,6 +67,7 @@ class RemoteDrive {
   std::string PathNow(const std::string& path, int64_t handle) const;
   bool HasName(const std::string& path, int64_t handle);
   int ReadSmall(const std::string& path);
+  void LookForRest(const std::string& path);
   int ReadOpened(const std::string& path, Event& event);
   int Read(const std::string& path, int64_t offset, char* buffer, int64_t most);
   int ReadThere(const std::string& path, int64_t offset, char* buffer, int32_t count);

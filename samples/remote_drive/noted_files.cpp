@@ -83,7 +83,7 @@ void NotedFiles::BelieveDoubt(const std::string& path) {
 }
 
 void NotedFiles::EndDoubt(const std::string& path) {
-  for (const char* note : {kDoubt, kChecksum})
+  for (const char* note : {kDoubt, kChecksum, kUnfinished})
     if (ReadNote(path, note) != 0) WriteNote(path, note, 0);
 }
 

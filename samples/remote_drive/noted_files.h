@@ -41,6 +41,11 @@ class NotedFiles {
   void NoteDoubt(const std::string& path);
   void BelieveDoubt(const std::string& path);
   void SetChecksum(const std::string& path, int64_t sum) { WriteNote(path, kChecksum, sum); }
+  // Whether a program had the remote's file open to write when it was read: what is here may lack the rest.
+  void NoteUnfinished(const std::string& path, bool is_unfinished) {
+    if (IsUnfinished(path) != is_unfinished) WriteNote(path, kUnfinished, is_unfinished);
+  }
+  bool IsUnfinished(const std::string& path) const { return ReadNote(path, kUnfinished) != 0; }
 
   // Whether the permissions of a file or folder were changed here since both sides had the same, or nobody knows. Else what is told
   // there must not bring back these: somebody may have made it private.
@@ -130,6 +135,7 @@ class NotedFiles {
   static constexpr int kNoneThere = 2;  // of kUntold
   static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";
   static constexpr char kDoubt[] = "user.doubt";  // the change time that the bytes here belong to
+  static constexpr char kUnfinished[] = "user.unfinished";
   static constexpr char kTextsFirst[] = "user.texts-first";
   static constexpr char kTakenAlong[] = "user.taken-along", kWhole[] = "user.whole";
   void MendNotes();

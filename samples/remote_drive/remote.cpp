@@ -133,6 +133,13 @@ int Remote::GetShown(const std::string& path, struct stat* status) const {
   }));
 }
 
+bool Remote::MayGoOn(const std::string& path, const Version& version) const {
+  constexpr std::chrono::seconds kLongest{60};
+  const std::chrono::nanoseconds saved{version.time},
+      now = std::chrono::system_clock::now().time_since_epoch();
+  return now < saved + kLongest && HasWriter(files_.Find(path));
+}
+
 int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
                  Version* version) const {
   if (int error = Ask()) return error;

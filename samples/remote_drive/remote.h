@@ -55,6 +55,11 @@ class Remote {
   bool IsKnown(const struct stat& there, const KnownVersions& known) const {
     return known.Has(VersionOf(there)) && !MayBeOther(there, known.changed);
   }
+  // Whether a program there may go on with this version: what it writes through a mapping changes no time for half a minute.
+  bool MayGoOn(const std::string& path, const Version& version) const;
+  bool HasKnownBytes(const std::string& path, const KnownVersions& known) const {
+    return HasBytesOf(files_.Find(path), known);
+  }
   // All bytes are of that version.
   int Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
            Version* version) const;

@@ -65,6 +65,7 @@ int Transfers::Receive(const std::string& path, Event& event, int64_t* read) {
   // What was sent last may not have arrived. With the changes still here, the rest is the same in the version before.
   const KnownVersions known = files_.Known(path);
   if (version != known.sent && (version != known.there || !files_.HasChanges(path))) return EBUSY;
+  if (remote_.MayGoOn(path, version)) files_.NoteUnfinished(path, true);
   files_.NoteArrived(path, position, *read);
   return 0;
 }

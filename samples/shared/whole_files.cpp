@@ -384,6 +384,10 @@ bool HasBytesOf(const Place& place, const KnownVersions& known) {
          HasChecksum(name, now.st_size, known.checksum);
 }
 
+bool HasWriter(const Place& place) {
+  return HasWriter(NameOf(place));
+}
+
 static int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen,
                                bool by_new_name) {
   struct stat now;

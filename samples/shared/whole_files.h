@@ -83,6 +83,7 @@ class WholeFiles {
 };
 
 bool HasBytesOf(const Place& place, const KnownVersions& known);  // by the checksum
+bool HasWriter(const Place& place);  // a program has it open to write; false where nobody can tell
 // Moves a file that isn't one of the known versions to a name beside its own. `seen` is then what there was, if anything.
 int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen = nullptr);
 int RenameToFreeName(const Place& from, const Place& to);  // else EEXIST

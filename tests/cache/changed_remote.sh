@@ -652,6 +652,20 @@ if [ "$(id -u)" = 0 ]; then
   done
 fi
 
+# What a program there writes through a mapping changes no time for half a minute.
+/usr/bin/python3 -c '
+import mmap, os, time
+file = open("remote/matrix", "w+b")
+file.truncate(4)
+numbers = mmap.mmap(file.fileno(), 4)
+numbers[:2] = b"12"
+while not os.path.exists("seen"): time.sleep(0.1)
+numbers[2:] = b"34"' &
+await grep -q 12 mnt/matrix
+touch seen
+wait $!
+await shows mnt/matrix 1234
+
 # What he has just closed stays so for who gives others more, or saves a new version with the permissions that he has seen.
 echo old >remote/fee
 await shows mnt/fee old
