@@ -201,7 +201,7 @@ int WholeFiles::Arriving::SetPermissions() {
     const bool is_refused = errno == EPERM || errno == EACCES;  // on a network root may be an ordinary user
     if (is_root && !is_given && !is_refused) return errno;
     if (!is_given && !has_group && fchown(file_.Get(), own.st_uid, owner.group) != 0)
-      most &= ~mode_t{S_IRWXG} | (replaced_.st_mode & S_IRWXO) << 3;  // another group has what all have
+      most &= ~mode_t{S_IRWXG} | (like.st_mode & S_IRWXO) << 3;  // another group has what all have
     const Descriptor old(openat(target_.folder.Get(), target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     if (is_others)
       most &= HasAccessList(file_) ? WithinDefaultList(target_.folder, ALLPERMS)
