@@ -411,7 +411,7 @@ int Comparison::Settle(const std::string& path, Status there, Holder holder) {
 int Comparison::SettlePermissions(const std::string& folder, const struct stat& here,
                                   const struct stat& there) {
   const bool is_same = (here.st_mode | S_IRWXU) == (there.st_mode | S_IRWXU);
-  const bool is_others = files_.OwnerThere(folder).IsReplaced(there);
+  const bool is_others = files_.OwnerThere(folder).IsAnother(there);
   if (!is_others) files_.NoteOwner(folder, OwnerOf(there));
   if (is_same && !is_others && !files_.HasOwnPermissions(folder, here)) return 0;
   const bool lets_in = is_others || (there.st_mode & ~here.st_mode & (S_IXGRP | S_IXOTH)) != 0;

@@ -43,7 +43,7 @@ int Delivery::Change(const std::string& path, const std::function<int()>& change
 }
 
 int Delivery::MakeFolder(const std::string& path) {
-  Owner owner{Owner::kNew, geteuid(), getegid()};
+  Owner owner{.number = Owner::kNew, .user = geteuid(), .group = getegid()};
   const int error = remote_.MakeFolder(path, &owner);
   if (error != 0 || !files_.IsOnlyHere(path)) return error;
   files_.NoteOwner(path, owner);
@@ -57,7 +57,7 @@ mode_t Delivery::ForThoseHere(const std::string& path) {
   constexpr mode_t kAllOfThem = S_IRWXO;  // times S_IXGRP or S_IXOTH: what these may have
   const mode_t kept_out = ~files_.names().WayTo(path) & (S_IXGRP | S_IXOTH);
   const auto is_known = [&](const std::string& folder, const struct stat& there) {
-    return !files_.OwnerThere(folder).IsReplaced(there);
+    return !files_.OwnerThere(folder).IsAnother(there);
   };
   const mode_t let_in = kept_out != 0 ? kept_out & remote_.WayTo(path, is_known) : 0;
   return ~(let_in * kAllOfThem);
@@ -72,7 +72,9 @@ int Delivery::End(const std::string& path) {
   const bool is_new = !news.empty() && news.mapped() == News::kIsNew;
   if (is_new) known = {{}, {}, 0, 0, known.name};
   known.owner = files_.OwnerThere(path);  // for a new one that of the file that it replaces
-  if (is_new && known.owner.number == 0) known.owner.number = Owner::kNew;
+  if (is_new && known.owner.number == 0) known.owner = {.number = Owner::kNew, .had_other_groups = 1};
+  // Who saves it goes by an older one, which may have been somebody else's.
+  if (!known.name.empty() && known.owner.had_other_users != 0) known.owner.number = Owner::kNew;
   int error = files_.Look(path, &status);
   const bool keeps_permissions = error == 0 && !files_.HasOwnPermissions(path, status);
   struct stat wanted = status;  // nobody has set them: the folder there may have others for what is new

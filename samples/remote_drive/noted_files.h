@@ -75,7 +75,7 @@ class NotedFiles {
   }
   // Of the remote's file or folder.
   Owner OwnerThere(const std::string& path) const;
-  void NoteOwner(const std::string& path, const Owner& owner);
+  void NoteOwner(const std::string& path, Owner owner);
 
   // What others had saved just before the file was renamed here went along with it, and nobody here has read that. Who deletes or
   // replaces the file mustn't lose it: there it stays by a name beside this one, which the file had, or "" for none.

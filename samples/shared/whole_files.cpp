@@ -162,6 +162,7 @@ class WholeFiles::Arriving {
   int Replace(const KnownVersions& known, int64_t* changed);
 
  private:
+  bool IsOthers() const;
   int SetPermissions();
   int SetPermissionsAgain();  // if somebody has set the other one's while this one went to the disk
 
@@ -170,6 +171,7 @@ class WholeFiles::Arriving {
   Descriptor file_;
   struct stat replaced_ = {}, wanted_ = {};  // the one there, if any, and what this one should have
   Owner owner_;
+  int64_t changed_ = 0;  // when that was known
   bool keeps_permissions_ = false;
   bool is_beside_ = false;
   int error_ = 0;
@@ -185,6 +187,20 @@ int WholeFiles::Arriving::Write(int64_t position, const char* bytes, int64_t cou
   return error_;
 }
 
+// Whether somebody else's file has the name by now, and not only the known one another owner. A new file often gets the number of one that
+// was deleted.
+bool WholeFiles::Arriving::IsOthers() const {
+  if (!owner_.IsAnother(replaced_)) return false;
+  struct statx made;
+  const auto look = [&](int folder, const char* name) {
+    return statx(folder, name, AT_SYMLINK_NOFOLLOW, STATX_BTIME, &made);
+  };
+  const bool is_known = owner_.number == replaced_.st_ino && target_.With(look) == 0 &&
+                        (made.stx_mask & STATX_BTIME) != 0 &&
+                        Nanoseconds({made.stx_btime.tv_sec, made.stx_btime.tv_nsec}) <= changed_;
+  return !is_known;
+}
+
 // By those of the file that it will replace, and `wanted_`.
 int WholeFiles::Arriving::SetPermissions() {
   struct stat like = wanted_, own;
@@ -193,7 +209,7 @@ int WholeFiles::Arriving::SetPermissions() {
     if (keeps_permissions_) like = replaced_;
     like.st_mode &= ForReadersOf(wanted_.st_mode);  // others may just have opened the one there to everybody
     if (fstat(file_.Get(), &own) != 0) return errno;
-    const bool is_others = owner_.IsReplaced(replaced_);
+    const bool is_others = IsOthers();
     const Owner owner = is_others ? owner_ : OwnerOf(replaced_);
     const bool is_root = geteuid() == 0, has_group = own.st_gid == owner.group;
     const bool is_same = has_group && own.st_uid == owner.user;
@@ -227,8 +243,11 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   wanted_ = status;
   keeps_permissions_ = keeps_permissions;
   owner_ = known->owner;
-  if (owner_.number == Owner::kNew && fstat(file_.Get(), &now) == 0)
-    owner_ = {Owner::kNew, now.st_uid, now.st_gid};
+  changed_ = known->changed;
+  if (owner_.number == Owner::kNew && fstat(file_.Get(), &now) == 0) {
+    owner_.user = now.st_uid;
+    if (owner_.had_other_groups != 0) owner_.group = now.st_gid;
+  }
   if (int error = SetPermissions()) return error;
   const timespec times[] = {status.st_atim, status.st_mtim};
   if (futimens(file_.Get(), times) != 0 || fsync(file_.Get()) != 0 || GetStatusNow(file_.Get(), &now) != 0)

@@ -645,7 +645,24 @@ if [ "$(id -u)" = 0 ]; then
   (umask 77 && echo hers >remote/tax.new)
   chown 2 remote/taxes remote/tax.new
   mv remote/tax.new remote/tax
-  for file in tax taxes/letter; do
+  (umask 77 && echo his >remote/will)
+  chown 1 remote/will
+  await shows mnt/will his
+  /usr/bin/python3 -c '
+import os, time
+text = open("mnt/will").read()
+os.mkdir("opened")
+while os.path.exists("opened"): time.sleep(0.1)
+open(os.open("mnt/will.new", os.O_CREAT | os.O_WRONLY, 0o600), "w").write(text + "ours")
+os.rename("mnt/will.new", "mnt/will")' &
+  await test -d opened
+  rm remote/will
+  (umask 77 && echo hers >remote/will)
+  chown 2 remote/will
+  await shows mnt/will hers
+  rmdir opened
+  wait $!
+  for file in tax taxes/letter will; do
     await grep -q ours remote/$file
     has remote/$file 600
     test "$(stat -c %u remote/$file)" != 2
