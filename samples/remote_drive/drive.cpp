@@ -404,6 +404,7 @@ int RemoteDrive::BeginChange(const std::string& path, bool needs_rest) {
     if (changing_.contains(path)) return 0;
   }
   const NameGate::Pass pass(writing_, NameGate::kChange, {path});
+  NoteAccessList(path);
   if (!news_.IsNew(path))
     if (int error = files_.BeginChange(path, needs_rest, remote_.Answers())) return -error;
   struct stat status;
@@ -412,6 +413,13 @@ int RemoteDrive::BeginChange(const std::string& path, bool needs_rest) {
   if (is_large) changing_.clear();  // the others may no longer have room beside it
   changing_.insert(path);
   return 0;
+}
+
+// While the file is there: once others have deleted or replaced it, nobody can tell whom the list kept out.
+void RemoteDrive::NoteAccessList(const std::string& path) {
+  Owner owner = files_.OwnerThere(path);
+  remote_.LookAtAccessList(path, &owner);
+  if (owner.number != 0) files_.NoteOwner(path, owner);
 }
 
 // The cache's counts, in whichever order several calls end.

@@ -18,7 +18,7 @@
 #include <string_view>
 
 #include "../shared/beneath.h"
-#include "../shared/version.h"
+#include "../shared/owner.h"
 #include "permissions_note.h"
 #include "shown_times.h"
 

@@ -333,6 +333,14 @@ int Remote::MakeOwn(const std::string& path) {
   return error != 0 ? error : Replace(path, known, nullptr);
 }
 
+void Remote::LookAtAccessList(const std::string& path, Owner* owner) const {
+  if (!Answers() || !IsOnOwnDisk(files_.Root())) return;
+  const Descriptor file = files_.Open(path, O_PATH);
+  struct stat there;
+  if (fstat(file.Get(), &there) == 0 && there.st_ino == owner->number)
+    owner->kept_back = ALLPERMS & ~WithinAccessList(file, ALLPERMS);
+}
+
 bool Remote::IsKept(const std::string& path) const {
   if (!Answers()) return false;
   const Place place = files_.Find(path);

@@ -45,6 +45,8 @@ class Remote {
   // writable.
   bool IsReadOnly(const std::string& folder) const;
   int GetStatus(const std::string& path, struct stat* status) const;
+  // Of Owner, if the file there is still that one. Not on a network, where each look takes long.
+  void LookAtAccessList(const std::string& path, Owner* owner) const;
   bool IsKept(const std::string& path) const;    // only somebody else may replace the file that is there
   bool IsOthers(const std::string& path) const;  // or set its permissions
   // As in whole_files.h. What follows and takes a `changed` sets it to the new time, which is by our own doing. But that of a file

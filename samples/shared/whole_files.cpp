@@ -187,10 +187,11 @@ int WholeFiles::Arriving::Write(int64_t position, const char* bytes, int64_t cou
   return error_;
 }
 
-// Whether somebody else's file has the name by now, and not only the known one another owner. A new file often gets the number of one that
-// was deleted.
+// Whether somebody else's file has the name by now, who may be the wrong one to have what is private, and not only the known one another
+// owner. A new file often gets the number of one that was deleted.
 bool WholeFiles::Arriving::IsOthers() const {
-  if (!owner_.IsAnother(replaced_)) return false;
+  const bool is_for_all = (wanted_.st_mode & S_IROTH) != 0;
+  if (!owner_.IsAnother(replaced_) || is_for_all) return false;
   struct statx made;
   const auto look = [&](int folder, const char* name) {
     return statx(folder, name, AT_SYMLINK_NOFOLLOW, STATX_BTIME, &made);
@@ -221,13 +222,13 @@ int WholeFiles::Arriving::SetPermissions() {
     const Descriptor old(openat(target_.folder.Get(), target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     if (is_others)
       most &= HasAccessList(file_) ? WithinDefaultList(target_.folder, ALLPERMS)
-                                   : WithinAccessList(old, ALLPERMS);
+                                   : WithinAccessList(old, ALLPERMS) & ~owner_.kept_back;
     else if (old.IsOpen() && TakeAttributes(file_, old) != 0)
       most &= WithinAccessList(old, ALLPERMS);
     else if (HasAccessList(file_))
       most = ALLPERMS;
   } else {
-    most = WithinDefaultList(target_.folder, ALLPERMS);
+    most = WithinDefaultList(target_.folder, ALLPERMS) & ~owner_.kept_back;
   }
   if (fstat(file_.Get(), &own) != 0) return errno;
   return ErrorOf(fchmod(file_.Get(), PermissionsFor(own, like) & most));

@@ -23,6 +23,7 @@
 
 #include "beneath.h"
 #include "checksum.h"
+#include "owner.h"
 #include "version.h"
 
 // Whether a file of the same version may have other bytes than when `changed` was its ChangeTimeOf; 0 for unknown. Never on file

@@ -669,6 +669,21 @@ os.rename("mnt/will.new", "mnt/will")' &
   done
 fi
 
+# Nor for his group, when his document had a list that only let somebody else read it.
+echo his >remote/oath
+if /usr/bin/python3 -c '
+import os, struct
+nobody, owner, user, group, most, others = -1, 1, 2, 4, 16, 32  # as in linux/posix_acl.h
+all = (owner, 6, nobody), (user, 4, 3), (group, 0, nobody), (most, 4, nobody), (others, 0, nobody)
+os.setxattr("remote/oath", "system.posix_acl_access", struct.pack("<I", 2) + b"".join(struct.pack("<HHi", *each) for each in all))'; then
+  await has mnt/oath 640
+  await shows mnt/oath his
+  echo ours >>mnt/oath
+  rm remote/oath
+  await grep -q ours remote/oath
+  has remote/oath 600
+fi
+
 # What a program there writes through a mapping changes no time for half a minute.
 /usr/bin/python3 -c '
 import mmap, os, time
