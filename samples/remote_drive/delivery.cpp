@@ -56,10 +56,12 @@ int Delivery::MakeFolder(const std::string& path) {
 mode_t Delivery::ForThoseHere(const std::string& path) {
   constexpr mode_t kAllOfThem = S_IRWXO;  // times S_IXGRP or S_IXOTH: what these may have
   const mode_t kept_out = ~files_.names().WayTo(path) & (S_IXGRP | S_IXOTH);
-  const auto is_known = [&](const std::string& folder, const struct stat& there) {
-    return !files_.OwnerThere(folder).IsAnother(there);
-  };
-  const mode_t let_in = kept_out != 0 ? kept_out & remote_.WayTo(path, is_known) : 0;
+  if (kept_out == 0) return ALLPERMS;
+  bool is_others = false;  // with another group
+  const mode_t way = remote_.WayTo(path, [&](const std::string& folder, const struct stat& there) {
+    is_others = is_others || files_.OwnerThere(folder).IsAnother(there);
+  });
+  const mode_t let_in = is_others ? S_IXGRP | S_IXOTH : kept_out & way;
   return ~(let_in * kAllOfThem);
 }
 

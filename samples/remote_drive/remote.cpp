@@ -3,7 +3,6 @@
 #include <dirent.h>
 #include <fcntl.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <memory>
@@ -181,17 +180,14 @@ int Remote::Complete(const std::string& path, const struct stat& status, KnownVe
 }
 
 // It may lie in a folder which only had that name for a moment.
-mode_t Remote::WayTo(
-    const std::string& path,
-    const std::function<bool(const std::string& folder, const struct stat& there)>& is_known) {
+mode_t Remote::WayTo(const std::string& path,
+                     const std::function<void(const std::string& folder, const struct stat& there)>& look) {
   if (Ask() != 0) return 0;
-  const mode_t open = files_.WayTo(path);
   struct stat there;
-  const auto is_others = [&](const std::string& folder) {
-    return files_.GetStatus(folder, &there) == 0 && !is_known(folder, there);
-  };
-  const bool is_open = whole_files_.HasMoved(path) || std::ranges::any_of(FoldersAbove(path), is_others);
-  return is_open ? S_IXGRP | S_IXOTH : open;
+  for (const std::string& folder : FoldersAbove(path))
+    if (files_.GetStatus(folder, &there) == 0) look(folder, there);
+  const mode_t open = files_.WayTo(path);
+  return whole_files_.HasMoved(path) ? S_IXGRP | S_IXOTH : open;
 }
 
 int Remote::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {

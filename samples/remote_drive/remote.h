@@ -82,9 +82,9 @@ class Remote {
                     int64_t* changed = nullptr) const;
   // With those that lead to it. `owner` stays as it is for one that somebody has made before.
   int MakeFolder(const std::string& path, Owner* owner = nullptr) const;
-  // As in beneath.h, for a file that is on its way there; 0 when nobody can tell. A folder that isn't known lets in everybody.
+  // As in beneath.h, for a file that is on its way there; 0 when nobody can tell. `look` hears of each of the folders.
   mode_t WayTo(const std::string& path,
-               const std::function<bool(const std::string& folder, const struct stat& there)>& is_known);
+               const std::function<void(const std::string& folder, const struct stat& there)>& look);
   // What a new one may have of these permissions, by the list of the folder that it lies in.
   mode_t WithinDefaultList(const std::string& path, mode_t mode) const {
     return ::WithinDefaultList(files_.Find(path).folder, mode);
