@@ -74,9 +74,11 @@ int Delivery::End(const std::string& path) {
   const bool is_new = !news.empty() && news.mapped() == News::kIsNew;
   if (is_new) known = {{}, {}, 0, 0, known.name};
   known.owner = files_.OwnerThere(path);  // for a new one that of the file that it replaces
-  if (is_new && known.owner.number == 0) known.owner = {.number = Owner::kNew, .had_other_groups = 1};
+  if (is_new && known.owner.number == 0)
+    known.owner = {.number = Owner::kNew, .has_other_user = 1, .has_other_group = 1};
   // Who saves it goes by an older one, which may have been somebody else's.
-  if (!known.name.empty() && known.owner.had_other_users != 0) known.owner.number = Owner::kNew;
+  const bool had_other = known.owner.has_other_user != 0 || known.owner.has_other_group != 0;
+  if (!known.name.empty() && had_other) known.owner.number = Owner::kNew;
   int error = files_.Look(path, &status);
   const bool keeps_permissions = error == 0 && !files_.HasOwnPermissions(path, status);
   struct stat wanted = status;  // nobody has set them: the folder there may have others for what is new
@@ -100,6 +102,7 @@ int Delivery::End(const std::string& path) {
   // From here on the version before is one that somebody has put back.
   if (error == 0) (void)files_.Remember(path, {known.sent, known.sent});
   if (error == 0) files_.NoteOwner(path, known.owner);
+  if (error == 0) files_.NoteUnfinished(path, false);
   if (error == 0) files_.NoteTakenAlong(path, "");
   if (error == 0 && status.st_size > LocalFiles::kSmall) files_.NoteWhole(path, true);
   if (error == 0 && known.checksum != 0) files_.SetChecksum(path, 0);

@@ -265,7 +265,9 @@ bool LocalFiles::CanHold(const std::string& path, int64_t size) {
 }
 
 KnownVersions LocalFiles::KnownToReplace(const std::string& path) {
+  constexpr int64_t kLongAgo = 1;
   KnownVersions known = Known(path);
+  if (IsUnfinished(path)) known.changed = kLongAgo;  // only its bytes tell whether there is more by now
   if (std::string name = TakenAlong(path); !name.empty()) {
     known = {};
     known.name = std::move(name);

@@ -107,8 +107,8 @@ Owner NotedFiles::OwnerThere(const std::string& path) const {
 void NotedFiles::NoteOwner(const std::string& path, Owner owner) {
   const Owner last = OwnerThere(path);
   const bool is_known = last.number != 0;
-  owner.had_other_users |= last.had_other_users | (is_known && last.user != owner.user);
-  owner.had_other_groups |= last.had_other_groups | (is_known && last.group != owner.group);
+  owner.has_other_user |= last.has_other_user | (is_known && last.user != owner.user);
+  owner.has_other_group |= last.has_other_group | (is_known && last.group != owner.group);
   if (last != owner)
     WriteNote(path, kOwner, std::string_view(reinterpret_cast<const char*>(&owner), sizeof owner));
 }

@@ -163,6 +163,7 @@ class WholeFiles::Arriving {
 
  private:
   bool IsOthers() const;
+  int GiveTo(const Owner& owner, mode_t mode, mode_t* most);
   int SetPermissions();
   int SetPermissionsAgain();  // if somebody has set the other one's while this one went to the disk
 
@@ -187,10 +188,12 @@ int WholeFiles::Arriving::Write(int64_t position, const char* bytes, int64_t cou
   return error_;
 }
 
+constexpr mode_t kWithRights = S_ISUID | S_ISGID;  // who runs it has its owner's or its group's
+
 // Whether somebody else's file has the name by now, who may be the wrong one to have what is private, and not only the known one another
 // owner. A new file often gets the number of one that was deleted.
 bool WholeFiles::Arriving::IsOthers() const {
-  const bool is_for_all = (wanted_.st_mode & S_IROTH) != 0;
+  const bool is_for_all = (wanted_.st_mode & S_IROTH) != 0 && (replaced_.st_mode & kWithRights) == 0;
   if (!owner_.IsAnother(replaced_) || is_for_all) return false;
   struct statx made;
   const auto look = [&](int folder, const char* name) {
@@ -202,33 +205,40 @@ bool WholeFiles::Arriving::IsOthers() const {
   return !is_known;
 }
 
+// As far as this program may. `most` is what the permissions in `mode` can be then.
+int WholeFiles::Arriving::GiveTo(const Owner& owner, mode_t mode, mode_t* most) {
+  struct stat own;
+  if (fstat(file_.Get(), &own) != 0) return errno;
+  const bool is_root = geteuid() == 0, has_group = own.st_gid == owner.group;
+  const bool is_same = has_group && own.st_uid == owner.user;
+  const bool is_given = is_root && (is_same || fchown(file_.Get(), owner.user, owner.group) == 0);
+  const bool is_refused = errno == EPERM || errno == EACCES;  // on a network root may be an ordinary user
+  if (is_root && !is_given && !is_refused) return errno;
+  if (!is_given && !has_group && fchown(file_.Get(), own.st_uid, owner.group) != 0)
+    *most &= ~mode_t{S_IRWXG} | (mode & S_IRWXO) << 3;  // another group has what all have
+  return 0;
+}
+
 // By those of the file that it will replace, and `wanted_`.
 int WholeFiles::Arriving::SetPermissions() {
   struct stat like = wanted_, own;
   mode_t most = ALLPERMS;
-  if (S_ISREG(replaced_.st_mode)) {  // a link's are open to everybody
+  const Descriptor old(openat(target_.folder.Get(), target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+  const bool replaces = S_ISREG(replaced_.st_mode), is_others = replaces && IsOthers();
+  if (replaces) {  // a link's are open to everybody
     if (keeps_permissions_) like = replaced_;
     like.st_mode &= ForReadersOf(wanted_.st_mode);  // others may just have opened the one there to everybody
-    if (fstat(file_.Get(), &own) != 0) return errno;
-    const bool is_others = IsOthers();
-    const Owner owner = is_others ? owner_ : OwnerOf(replaced_);
-    const bool is_root = geteuid() == 0, has_group = own.st_gid == owner.group;
-    const bool is_same = has_group && own.st_uid == owner.user;
-    const bool is_given = is_root && (is_same || fchown(file_.Get(), owner.user, owner.group) == 0);
-    const bool is_refused = errno == EPERM || errno == EACCES;  // on a network root may be an ordinary user
-    if (is_root && !is_given && !is_refused) return errno;
-    if (!is_given && !has_group && fchown(file_.Get(), own.st_uid, owner.group) != 0)
-      most &= ~mode_t{S_IRWXG} | (like.st_mode & S_IRWXO) << 3;  // another group has what all have
-    const Descriptor old(openat(target_.folder.Get(), target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    if (is_others)
-      most &= HasAccessList(file_) ? WithinDefaultList(target_.folder, ALLPERMS)
-                                   : WithinAccessList(old, ALLPERMS) & ~owner_.kept_back;
-    else if (old.IsOpen() && TakeAttributes(file_, old) != 0)
+    if (int error = GiveTo(is_others ? owner_ : OwnerOf(replaced_), like.st_mode, &most)) return error;
+  }
+  if (replaces && !is_others) {
+    if (old.IsOpen() && TakeAttributes(file_, old) != 0)
       most &= WithinAccessList(old, ALLPERMS);
     else if (HasAccessList(file_))
       most = ALLPERMS;
   } else {
-    most = WithinDefaultList(target_.folder, ALLPERMS) & ~owner_.kept_back;
+    if (is_others && !HasAccessList(file_)) most = WithinAccessList(old, most);
+    if (is_others) most &= ~kWithRights;
+    most = WithinDefaultList(target_.folder, most) & ~owner_.kept_back;
   }
   if (fstat(file_.Get(), &own) != 0) return errno;
   return ErrorOf(fchmod(file_.Get(), PermissionsFor(own, like) & most));
@@ -246,8 +256,8 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   owner_ = known->owner;
   changed_ = known->changed;
   if (owner_.number == Owner::kNew && fstat(file_.Get(), &now) == 0) {
-    owner_.user = now.st_uid;
-    if (owner_.had_other_groups != 0) owner_.group = now.st_gid;
+    if (owner_.has_other_user != 0) owner_.user = now.st_uid;
+    if (owner_.has_other_group != 0) owner_.group = now.st_gid;
   }
   if (int error = SetPermissions()) return error;
   const timespec times[] = {status.st_atim, status.st_mtim};

@@ -684,19 +684,30 @@ os.setxattr("remote/oath", "system.posix_acl_access", struct.pack("<I", 2) + b""
   has remote/oath 600
 fi
 
-# What a program there writes through a mapping changes no time for half a minute.
-/usr/bin/python3 -c '
-import mmap, os, time
-file = open("remote/matrix", "w+b")
+# What a program there writes through a mapping changes no time for half a minute: it shows nevertheless, and stays when it is replaced.
+write_mapped() { # FILE
+  /usr/bin/python3 -c '
+import mmap, os, sys, time
+file = open(sys.argv[1], "w+b")
 file.truncate(4)
 numbers = mmap.mmap(file.fileno(), 4)
 numbers[:2] = b"12"
 while not os.path.exists("seen"): time.sleep(0.1)
-numbers[2:] = b"34"' &
+numbers[2:] = b"34"' "$1" &
+}
+write_mapped remote/matrix
 await grep -q 12 mnt/matrix
 touch seen
 wait $!
 await shows mnt/matrix 1234
+rm seen
+write_mapped remote/figures
+await grep -q 12 mnt/figures
+echo ours >mnt/figures
+touch seen
+wait $!
+await shows remote/figures ours
+grep -q 1234 remote/figures*
 
 # What he has just closed stays so for who gives others more, or saves a new version with the permissions that he has seen.
 echo old >remote/fee

@@ -129,3 +129,42 @@ TEST_CASE("a colleague's file stays the team's when another one replaces it") {
     CHECK(list.substr(0, static_cast<size_t>(std::max<ssize_t>(size, 0)))
               .find(std::string(reinterpret_cast<const char*>(&alice), sizeof alice)) != std::string::npos);
 }
+
+TEST_CASE(
+    "a new version isn't given to who has put a file of his own in the last one's place, unless it is for "
+    "all") {
+  if (geteuid() != 0) return;
+  constexpr uid_t kAlice = 1001, kBob = 1000;
+  struct {
+    uid_t user;  // of what is there now; the last one was Bob's
+    gid_t group;
+    mode_t there, sent;
+    uid_t then_user;
+    gid_t then_group;
+    mode_t then;
+  } constexpr kCases[] = {{kAlice, kAlice, 0600, 0600, kBob, kBob, 0600},
+                          {kBob, kAlice, 0640, 0640, kBob, kBob, 0640},
+                          {kAlice, kAlice, 04755, 0755, kBob, kBob, 0755},
+                          {kAlice, kAlice, 0644, 0644, kAlice, kAlice, 0644}};
+  for (const auto& [user, group, there, sent, then_user, then_group, then] : kCases) {
+    const tarn::platform::TempFolder folder;
+    const std::string file = folder.Host("letter");
+    std::ofstream(file) << "theirs";
+    REQUIRE(chown(file.c_str(), user, group) == 0);
+    REQUIRE(chmod(file.c_str(), there) == 0);
+    struct stat status;
+    REQUIRE(stat(file.c_str(), &status) == 0);
+    KnownVersions known{VersionOf(status), VersionOf(status)};
+    known.owner = {.number = status.st_ino + 1, .user = kBob, .group = kBob};
+    status.st_mode = S_IFREG | sent;
+    const Beneath files(folder.Host().c_str());
+    WholeFiles whole_files(files);
+    REQUIRE(whole_files.Send("/letter", 0, "his", 3) == 0);
+    REQUIRE(whole_files.Complete("/letter", status, &known) == 0);
+    REQUIRE(whole_files.Replace("/letter", known) == 0);
+    REQUIRE(stat(file.c_str(), &status) == 0);
+    CHECK(status.st_uid == then_user);
+    CHECK(status.st_gid == then_group);
+    CHECK((status.st_mode & ALLPERMS) == then);
+  }
+}
