@@ -10,7 +10,16 @@ static constexpr int kOnlyWhole = -1;  // of Tell: the file has to be sent
 // All permissions, but others get no more than they have there, and what was given to them here: somebody may have just made it private,
 // and whoever sets these hasn't seen that.
 static mode_t ForOthers(const struct stat& there, mode_t given) {
-  return there.st_mode | given | ~mode_t{S_IRWXG | S_IRWXO};
+  return there.st_mode | given | ~PermissionsNote::kOthers;
+}
+
+// `last` is for a new file that of the one that it replaces, if any. Who has missed a version goes by an older one, which may have been
+// somebody else's.
+static Owner NextOwner(Owner last, bool is_new, bool has_missed_one) {
+  if (is_new && last.number == 0) return {.number = Owner::kNew, .has_other_user = 1, .has_other_group = 1};
+  const bool had_other = last.has_other_user != 0 || last.has_other_group != 0;
+  if (has_missed_one && had_other) last.number = Owner::kNew;
+  return last;
 }
 
 // A folder may have become unwritable since, or writable just now, of which the remote has yet to hear: what was done in it counts.
@@ -73,12 +82,7 @@ int Delivery::End(const std::string& path) {
   // Whatever the remote has by a new name is somebody else's, also with the same size and time.
   const bool is_new = !news.empty() && news.mapped() == News::kIsNew;
   if (is_new) known = {{}, {}, 0, 0, known.name};
-  known.owner = files_.OwnerThere(path);  // for a new one that of the file that it replaces
-  if (is_new && known.owner.number == 0)
-    known.owner = {.number = Owner::kNew, .has_other_user = 1, .has_other_group = 1};
-  // Who saves it goes by an older one, which may have been somebody else's.
-  const bool had_other = known.owner.has_other_user != 0 || known.owner.has_other_group != 0;
-  if (!known.name.empty() && had_other) known.owner.number = Owner::kNew;
+  known.owner = NextOwner(files_.OwnerThere(path), is_new, !known.name.empty());
   int error = files_.Look(path, &status);
   const bool keeps_permissions = error == 0 && !files_.HasOwnPermissions(path, status);
   struct stat wanted = status;  // nobody has set them: the folder there may have others for what is new

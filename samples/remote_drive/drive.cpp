@@ -181,8 +181,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       else if (error == 0 && files_.Look(path, &status) == 0 && S_ISDIR(status.st_mode))
         files_.NoteUntold(path, true);
       if (error == 0) news_.Note(path);
-      if (error == 0 && lets_in && remote_.Answers())
-        delivery_.TellNews(path);  // others may save there for few
+      // Others may save there for few.
+      if (error == 0 && lets_in && remote_.Answers()) delivery_.TellNews(path);
       return error;
     }
     default:

@@ -115,8 +115,8 @@ TEST_CASE("what a colleague saves just when the drive makes the copy a file of i
     });
     (void)remote.MakeOwn("/plan");
     saving.join();
-    CHECK(TextsIn(folder).find(theirs) !=
-          std::string::npos);  // on a busy machine he may come later, and have it beside
+    // On a busy machine he may come later, and have it beside.
+    CHECK(TextsIn(folder).find(theirs) != std::string::npos);
   }
 }
 
