@@ -18,7 +18,9 @@ static mode_t ForOthers(const struct stat& there, mode_t given) {
 static Owner NextOwner(Owner last, bool is_new, bool has_missed_one) {
   if (is_new && last.number == 0) return {.number = Owner::kNew, .has_other_user = 1, .has_other_group = 1};
   const bool had_other = last.has_other_user != 0 || last.has_other_group != 0;
-  if (has_missed_one && had_other) last.number = Owner::kNew;
+  if (!has_missed_one || !had_other) return last;
+  last.number = Owner::kNew;
+  if (last.has_other_group != 0) last.kept_back |= S_IRWXG;
   return last;
 }
 

@@ -37,7 +37,7 @@ std::span<const std::string> FindNear(std::vector<std::string>& names, const std
 }  // namespace
 
 int ReadAhead::Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
-                    Version* version) {
+                    Version* version, bool* may_go_on) {
   {
     const std::lock_guard lock(mutex_);
     const std::string last = std::exchange(last_, path);
@@ -47,6 +47,7 @@ int ReadAhead::Read(const std::string& path, int64_t position, char* buffer, int
       *read = static_cast<int64_t>(
           file.bytes.copy(buffer, static_cast<size_t>(count), static_cast<size_t>(position)));
       *version = file.version;
+      *may_go_on = false;
       return 0;
     }
     if (!is_fetching_) {
@@ -59,7 +60,7 @@ int ReadAhead::Read(const std::string& path, int64_t position, char* buffer, int
       is_fetching_ = TryNow([&] { thread_ = std::jthread(fetch); });
     }
   }
-  return remote_.Read(path, position, buffer, count, read, version);
+  return remote_.Read(path, position, buffer, count, read, version, may_go_on);
 }
 
 // None when the two don't follow one another.
@@ -102,7 +103,9 @@ void ReadAhead::Fetch(const std::string& path) {
   }
   File file{std::string(kLargest, '\0'), {}};
   int64_t read = 0;
-  if (remote_.Read(path, 0, file.bytes.data(), kLargest, &read, &file.version) != 0) return;
+  bool may_go_on = false;
+  if (remote_.Read(path, 0, file.bytes.data(), kLargest, &read, &file.version, &may_go_on) != 0 || may_go_on)
+    return;
   file.bytes.resize(static_cast<size_t>(read));
   const std::lock_guard lock(mutex_);
   if (changes == changes_) files_[path] = std::move(file);

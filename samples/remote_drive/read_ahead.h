@@ -23,7 +23,7 @@ class ReadAhead {
 
   // As Remote::Read.
   int Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
-           Version* version);
+           Version* version, bool* may_go_on);
   void Forget();  // after each change on the remote
 
  private:

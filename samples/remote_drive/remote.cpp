@@ -140,12 +140,13 @@ bool Remote::MayGoOn(const std::string& path, const Version& version) const {
 }
 
 int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
-                 Version* version) const {
+                 Version* version, bool* may_go_on) const {
   if (int error = Ask()) return error;
   const uint64_t sent = sent_;
   const Descriptor file = files_.Open(path, O_RDONLY | O_NONBLOCK);
   struct stat before, after;
   if (!file.IsOpen() || fstat(file.Get(), &before) != 0) return errno;
+  if (may_go_on != nullptr) *may_go_on = MayGoOn(path, VersionOf(before));
   for (*read = 0; *read < count;) {
     const ssize_t piece =
         pread(file.Get(), buffer + *read, static_cast<size_t>(count - *read), position + *read);
@@ -158,6 +159,7 @@ int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_
   const auto look = [&](int folder, const char* name) { return GetStatusByNewName(folder, name, &after); };
   if ((is_doubtful ? files_.Find(path).With(look) : GetStatusNow(file.Get(), &after)) != 0) return errno;
   *version = VersionOf(after);
+  if (may_go_on != nullptr) *may_go_on = *may_go_on || MayGoOn(path, *version);
   const bool is_cut = *read < count && position + *read < after.st_size;
   return *version == VersionOf(before) && !is_cut ? 0 : EBUSY;  // somebody writes it at the moment
 }

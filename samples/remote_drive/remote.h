@@ -62,9 +62,9 @@ class Remote {
   bool HasKnownBytes(const std::string& path, const KnownVersions& known) const {
     return HasBytesOf(files_.Find(path), known);
   }
-  // All bytes are of that version.
+  // All bytes are of that version. `may_go_on` is as above, then.
   int Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
-           Version* version) const;
+           Version* version, bool* may_go_on = nullptr) const;
 
   // A file is sent from its start to its end, and then replaces the one that is there: nobody sees half of it. The folders that
   // lead to it are made.

@@ -53,10 +53,11 @@ int Transfers::Receive(const std::string& path, Event& event, int64_t* read) {
                 count = event.Int(TarnCache_ReadData_BytesToRead);
   char* const buffer = event.Buffer(TarnCache_ReadData_Buffer);
   Version version;
+  bool may_go_on = false;
   const auto receive = [&] {
     return event.Int(TarnCache_ReadData_FileSize) <= ReadAhead::kLargest
-               ? ahead_.Read(path, position, buffer, count, read, &version)
-               : remote_.Read(path, position, buffer, count, read, &version);
+               ? ahead_.Read(path, position, buffer, count, read, &version, &may_go_on)
+               : remote_.Read(path, position, buffer, count, read, &version, &may_go_on);
   };
   int error = receive();
   // It was made readable here, but the remote hears that only with the bytes.
@@ -65,7 +66,7 @@ int Transfers::Receive(const std::string& path, Event& event, int64_t* read) {
   // What was sent last may not have arrived. With the changes still here, the rest is the same in the version before.
   const KnownVersions known = files_.Known(path);
   if (version != known.sent && (version != known.there || !files_.HasChanges(path))) return EBUSY;
-  if (remote_.MayGoOn(path, version)) files_.NoteUnfinished(path, true);
+  if (may_go_on) files_.NoteUnfinished(path, true);
   files_.NoteArrived(path, position, *read);
   return 0;
 }

@@ -194,7 +194,8 @@ constexpr mode_t kWithRights = S_ISUID | S_ISGID;  // who runs it has its owner'
 // owner. A new file often gets the number of one that was deleted.
 bool WholeFiles::Arriving::IsOthers() const {
   const bool is_for_all = (wanted_.st_mode & S_IROTH) != 0 && (replaced_.st_mode & kWithRights) == 0;
-  if (!owner_.IsAnother(replaced_) || is_for_all) return false;
+  const bool is_same = owner_.number != Owner::kNew && !owner_.IsAnother(replaced_);
+  if (is_same || is_for_all) return false;
   struct statx made;
   const auto look = [&](int folder, const char* name) {
     return statx(folder, name, AT_SYMLINK_NOFOLLOW, STATX_BTIME, &made);

@@ -32,7 +32,8 @@ TEST_CASE("files are there before a shell comes to them, whether capitals count 
       char bytes[4] = {};
       int64_t count = 0;
       Version version;
-      const int error = ahead.Read("/" + name, 0, bytes, sizeof bytes, &count, &version);
+      bool may_go_on = false;
+      const int error = ahead.Read("/" + name, 0, bytes, sizeof bytes, &count, &version, &may_go_on);
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
       return error == 0 && bytes == name;
     };
