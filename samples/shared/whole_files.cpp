@@ -229,8 +229,10 @@ int WholeFiles::Arriving::SetPermissions() {
   if (replaces) {  // a link's are open to everybody
     if (keeps_permissions_) like = replaced_;
     like.st_mode &= ForReadersOf(wanted_.st_mode);  // others may just have opened the one there to everybody
-    if (int error = GiveTo(is_others ? owner_ : OwnerOf(replaced_), like.st_mode, &most)) return error;
   }
+  const Owner owner = replaces && !is_others ? OwnerOf(replaced_) : owner_;  // also of one that was deleted
+  if (replaces || (owner.number != 0 && owner.number != Owner::kNew))
+    if (int error = GiveTo(owner, like.st_mode, &most)) return error;
   if (replaces && !is_others) {
     if (old.IsOpen() && TakeAttributes(file_, old) != 0)
       most &= WithinAccessList(old, ALLPERMS);
