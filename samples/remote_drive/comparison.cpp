@@ -398,6 +398,7 @@ int Comparison::Settle(const std::string& path, Status there, Holder holder) {
   if (files_.Look(path, &here) != 0) {
     if (there == nullptr) return 0;
     const int error = files_.Add(path, *there);
+    if (error == 0 && S_ISDIR(there->st_mode)) files_.NoteOwner(path, remote_.OwnerThere(path));
     changed_(S_ISREG(there->st_mode) ? path : "", there->st_ino, 0);
     return error;
   }
@@ -411,8 +412,9 @@ int Comparison::Settle(const std::string& path, Status there, Holder holder) {
 int Comparison::SettlePermissions(const std::string& folder, const struct stat& here,
                                   const struct stat& there) {
   const bool is_same = (here.st_mode | S_IRWXU) == (there.st_mode | S_IRWXU);
-  const bool is_others = files_.OwnerThere(folder).IsAnother(there);
-  if (!is_others) files_.NoteOwner(folder, OwnerOf(there));
+  const Owner owner = remote_.OwnerThere(folder);
+  const bool is_others = files_.OwnerThere(folder).IsAnother(owner);
+  if (!is_others) files_.NoteOwner(folder, owner);
   if (is_same && !is_others && !files_.HasOwnPermissions(folder, here)) return 0;
   const bool lets_in = is_others || (there.st_mode & ~here.st_mode & (S_IXGRP | S_IXOTH)) != 0;
   const auto is_awaited = [&] { return lets_in && HasChangesBelow(folder); };
@@ -420,10 +422,10 @@ int Comparison::SettlePermissions(const std::string& folder, const struct stat& 
   const NameGate::Pass pass(gate_, lets_in ? NameGate::kChange : NameGate::kTransfer, {folder});
   if (is_awaited()) return 0;
   if (news_.Has(folder) || news_.IsOwn(folder) || files_.IsUntold(folder)) return 0;
-  if (!is_same) return Tell(files_.ShowPermissions(folder, there));
-  files_.NoteSamePermissions(folder, here);
-  files_.NoteOwner(folder, OwnerOf(there));
-  return 0;
+  const int error = is_same ? 0 : files_.ShowPermissions(folder, there);
+  if (is_same) files_.NoteSamePermissions(folder, here);
+  if (error == 0) files_.NoteOwner(folder, owner);
+  return is_same ? 0 : Tell(error);
 }
 
 // What is here of the file is in doubt then. As long as there is nothing, its time is enough.

@@ -17,10 +17,10 @@ static mode_t ForOthers(const struct stat& there, mode_t given) {
 // somebody else's.
 static Owner NextOwner(Owner last, bool is_new, bool has_missed_one) {
   if (is_new && last.number == 0) return {.number = Owner::kNew, .has_other_user = 1, .has_other_group = 1};
-  const bool had_other = last.has_other_user != 0 || last.has_other_group != 0;
-  if (!has_missed_one || !had_other) return last;
+  const bool had_other_group = last.has_other_group != 0 || last.has_other_list != 0;
+  if (!has_missed_one || (last.has_other_user == 0 && !had_other_group)) return last;
   last.number = Owner::kNew;
-  if (last.has_other_group != 0) last.kept_back |= S_IRWXG;
+  if (had_other_group) last.kept_back |= S_IRWXG;
   return last;
 }
 
@@ -69,7 +69,7 @@ mode_t Delivery::ForThoseHere(const std::string& path) {
   const mode_t kept_out = ~files_.names().WayTo(path) & (S_IXGRP | S_IXOTH);
   if (kept_out == 0) return ALLPERMS;
   bool is_others = false;  // with another group
-  const mode_t way = remote_.WayTo(path, [&](const std::string& folder, const struct stat& there) {
+  const mode_t way = remote_.WayTo(path, [&](const std::string& folder, const Owner& there) {
     is_others = is_others || files_.OwnerThere(folder).IsAnother(there);
   });
   const mode_t let_in = is_others ? S_IXGRP | S_IXOTH : kept_out & way;

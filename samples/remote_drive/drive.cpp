@@ -231,6 +231,7 @@ int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* openi
   if (error == 0 && !is_new && files_.IsInDoubt(path)) (void)comparison_.Look(path);
   if (error == 0 && !is_new) readers_.Open(path);  // an exchange may be waiting for Create
   if (error == 0 && !note()) error = close_it(ESTALE);
+  if (error == 0 && !is_new) NoteOwner(path);
   if (error == 0) {
     if (is_new) files_.KeepTimeStep(descriptor);
     if (access != O_RDONLY) files_.NoteWriter(path);
@@ -404,7 +405,7 @@ int RemoteDrive::BeginChange(const std::string& path, bool needs_rest) {
     if (changing_.contains(path)) return 0;
   }
   const NameGate::Pass pass(writing_, NameGate::kChange, {path});
-  NoteAccessList(path);
+  NoteOwner(path);
   if (!news_.IsNew(path))
     if (int error = files_.BeginChange(path, needs_rest, remote_.Answers())) return -error;
   struct stat status;
@@ -415,11 +416,13 @@ int RemoteDrive::BeginChange(const std::string& path, bool needs_rest) {
   return 0;
 }
 
-// While the file is there: once others have deleted or replaced it, nobody can tell whom the list kept out.
-void RemoteDrive::NoteAccessList(const std::string& path) {
-  Owner owner = files_.OwnerThere(path);
-  remote_.LookAtAccessList(path, &owner);
-  if (owner.number != 0) files_.NoteOwner(path, owner);
+// With its access control list, which nobody can tell any more once others have deleted or replaced the file. Whom they let read another
+// text in it doesn't count for this one.
+void RemoteDrive::NoteOwner(const std::string& path) {
+  Version now;
+  const Owner there = remote_.OwnerThere(path, &now);
+  const bool is_known = there.number == files_.OwnerThere(path).number && files_.Known(path).Has(now);
+  if (is_known && there.list != 0) files_.NoteOwner(path, there);
 }
 
 // The cache's counts, in whichever order several calls end.

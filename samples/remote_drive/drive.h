@@ -80,7 +80,7 @@ class RemoteDrive {
 
   int BeginChange(const std::string& path, bool needs_rest);
   void ForgetChanging();
-  void NoteAccessList(const std::string& path);
+  void NoteOwner(const std::string& path);
 
   // In drive_names.cpp.
   int Remove(const std::string& path, int32_t event_id, Event& event);

@@ -112,7 +112,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
   // Programs give a new version the permissions of the last one.
   if (replaces && news_.IsNew(from)) {
     files_.NotePermissions(from, files_.Permissions(last).AsSeen());
-    NoteAccessList(last);
+    NoteOwner(last);
     files_.NoteOwner(from, files_.OwnerThere(last));
   }
   older_texts_.SendBeforeMove(from, to, former_names_.Has(to), replaces);

@@ -107,8 +107,13 @@ Owner NotedFiles::OwnerThere(const std::string& path) const {
 void NotedFiles::NoteOwner(const std::string& path, Owner owner) {
   const Owner last = OwnerThere(path);
   const bool is_known = last.number != 0;
+  if (owner.list == 0) {
+    owner.list = last.list;
+    owner.kept_back = last.kept_back;
+  }
   owner.has_other_user |= last.has_other_user | (is_known && last.user != owner.user);
   owner.has_other_group |= last.has_other_group | (is_known && last.group != owner.group);
+  owner.has_other_list |= last.has_other_list | (last.list != 0 && last.list != owner.list);
   if (last != owner)
     WriteNote(path, kOwner, std::string_view(reinterpret_cast<const char*>(&owner), sizeof owner));
 }

@@ -16,6 +16,8 @@ void OlderTexts::SendBeforeMove(const std::string& from, const std::string& to, 
       (replaces || is_missed) && !IsHidden(from) && !IsHidden(to) && files_.HasChanges(from);
   const bool is_new_version =
       is_missed && remote_.Answers() && files_.Look(from, &status) == 0 && S_ISDIR(status.st_mode);
+  // With its folder, which may be somebody's private one by now.
+  if (IsHidden(from) && FolderOf(from) != FolderOf(to)) Hide(from);
   if (is_new_version || shows_older || (LetIn(to) & ~LetIn(from)) != 0)
     Send(from, is_new_version ? kAll : kOlder);
 }

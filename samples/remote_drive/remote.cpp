@@ -183,11 +183,10 @@ int Remote::Complete(const std::string& path, const struct stat& status, KnownVe
 
 // It may lie in a folder which only had that name for a moment.
 mode_t Remote::WayTo(const std::string& path,
-                     const std::function<void(const std::string& folder, const struct stat& there)>& look) {
+                     const std::function<void(const std::string& folder, const Owner& there)>& look) {
   if (Ask() != 0) return 0;
-  struct stat there;
   for (const std::string& folder : FoldersAbove(path))
-    if (files_.GetStatus(folder, &there) == 0) look(folder, there);
+    if (const Owner there = OwnerThere(folder); there.number != 0) look(folder, there);
   const mode_t open = files_.WayTo(path);
   return whole_files_.HasMoved(path) ? S_IXGRP | S_IXOTH : open;
 }
@@ -331,12 +330,15 @@ int Remote::MakeOwn(const std::string& path) {
   return error != 0 ? error : Replace(path, known, nullptr);
 }
 
-void Remote::LookAtAccessList(const std::string& path, Owner* owner) const {
-  if (!Answers() || !IsOnOwnDisk(files_.Root())) return;
-  const Descriptor file = files_.Open(path, O_PATH);
+Owner Remote::OwnerThere(const std::string& path, Version* version) const {
+  if (!Answers()) return {};
   struct stat there;
-  if (fstat(file.Get(), &there) == 0 && there.st_ino == owner->number)
-    owner->kept_back = ALLPERMS & ~WithinAccessList(file, ALLPERMS);
+  if (!IsOnOwnDisk(files_.Root())) return files_.GetStatus(path, &there) == 0 ? OwnerOf(there) : Owner();
+  const Descriptor file = files_.Open(path, O_PATH);
+  const Owner owner = OwnerOf(file);
+  if (fstat(file.Get(), &there) != 0) return {};
+  if (version != nullptr) *version = VersionOf(there);
+  return owner;
 }
 
 bool Remote::IsKept(const std::string& path) const {

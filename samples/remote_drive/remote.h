@@ -45,8 +45,8 @@ class Remote {
   // writable.
   bool IsReadOnly(const std::string& folder) const;
   int GetStatus(const std::string& path, struct stat* status) const;
-  // Of Owner, if the file there is still that one. Not on a network, where each look takes long.
-  void LookAtAccessList(const std::string& path, Owner* owner) const;
+  // With its access control list, unless that is on a network, where each look takes long. `version` is what a file had after that look.
+  Owner OwnerThere(const std::string& path, Version* version = nullptr) const;
   bool IsKept(const std::string& path) const;    // only somebody else may replace the file that is there
   bool IsOthers(const std::string& path) const;  // or set its permissions
   // As in whole_files.h. What follows and takes a `changed` sets it to the new time, which is by our own doing. But that of a file
@@ -84,7 +84,7 @@ class Remote {
   int MakeFolder(const std::string& path, Owner* owner = nullptr) const;
   // As in beneath.h, for a file that is on its way there; 0 when nobody can tell. `look` hears of each of the folders.
   mode_t WayTo(const std::string& path,
-               const std::function<void(const std::string& folder, const struct stat& there)>& look);
+               const std::function<void(const std::string& folder, const Owner& there)>& look);
   // What a new one may have of these permissions, by the list of the folder that it lies in.
   mode_t WithinDefaultList(const std::string& path, mode_t mode) const {
     return ::WithinDefaultList(files_.Find(path).folder, mode);

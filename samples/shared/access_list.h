@@ -5,9 +5,13 @@
 #include <sys/stat.h>
 
 #include "beneath.h"
+#include "owner.h"
 
 // Nobody gets more by these than by the list; whom it lets in by name may get less.
 mode_t WithinAccessList(const Descriptor& file, mode_t mode);
+
+// Of an open one, with what its list says.
+Owner OwnerOf(const Descriptor& file);
 
 // What the folder's default list leaves of a new file's or folder's permissions; all, when it has none. The system sees to that when
 // one is made, but not when it gets its permissions later.

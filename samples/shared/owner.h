@@ -10,13 +10,16 @@ struct Owner {
   static constexpr uint64_t kNew = ~uint64_t{0};  // as the number: whoever has made it
   uint64_t number = 0;                            // the file's or folder's own; 0 for unknown
   uint32_t user = 0, group = 0;
-  uint16_t has_other_user = 0, has_other_group = 0;  // than by this name before, since it is known
-  // Permissions that its access control list leaves to nobody, although they show: those of the group are the most for all that it names.
-  uint32_t kept_back = 0;
+  uint32_t list = 0;  // tells its access control list from others; 0 for unknown
+  // Permissions that this leaves to nobody, although they show: those of the group are the most for all that it names.
+  uint8_t kept_back = 0;
+  uint8_t has_other_user = 0, has_other_group = 0,
+          has_other_list = 0;  // than by this name before, since it is known
 
   bool operator==(const Owner&) const = default;
-  bool IsAnother(const struct stat& there) const {
-    return number != 0 && (user != there.st_uid || group != there.st_gid);
+  bool IsAnother(const Owner& there) const {
+    const bool has_other = list != 0 && there.list != 0 && list != there.list;
+    return number != 0 && (user != there.user || group != there.group || has_other);
   }
 };
 inline Owner OwnerOf(const struct stat& status) {

@@ -162,7 +162,8 @@ class WholeFiles::Arriving {
   int Replace(const KnownVersions& known, int64_t* changed);
 
  private:
-  bool IsOthers() const;
+  bool HasKnownText() const { return known_.Has(VersionOf(replaced_)); }
+  bool IsOthers(const Owner& there) const;
   int GiveTo(const Owner& owner, mode_t mode, mode_t* most);
   int SetPermissions();
   int SetPermissionsAgain();  // if somebody has set the other one's while this one went to the disk
@@ -171,8 +172,7 @@ class WholeFiles::Arriving {
   const ArrivingName name_;
   Descriptor file_;
   struct stat replaced_ = {}, wanted_ = {};  // the one there, if any, and what this one should have
-  Owner owner_;
-  int64_t changed_ = 0;  // when that was known
+  KnownVersions known_;                      // and whose they were
   bool keeps_permissions_ = false;
   bool is_beside_ = false;
   int error_ = 0;
@@ -190,20 +190,22 @@ int WholeFiles::Arriving::Write(int64_t position, const char* bytes, int64_t cou
 
 constexpr mode_t kWithRights = S_ISUID | S_ISGID;  // who runs it has its owner's or its group's
 
-// Whether somebody else's file has the name by now, who may be the wrong one to have what is private, and not only the known one another
-// owner. A new file often gets the number of one that was deleted.
-bool WholeFiles::Arriving::IsOthers() const {
-  const bool is_for_all = (wanted_.st_mode & S_IROTH) != 0 && (replaced_.st_mode & kWithRights) == 0;
-  const bool is_same = owner_.number != Owner::kNew && !owner_.IsAnother(replaced_);
-  if (is_same || is_for_all) return false;
+// Whether somebody else's file has the name by now, or another text, whose readers and writers may be the wrong ones for this: not only the
+// known one another owner. A new file often gets the number of one that was deleted.
+bool WholeFiles::Arriving::IsOthers(const Owner& there) const {
+  const Owner& owner = known_.owner;
+  if (owner.number == Owner::kNew) {
+    const bool is_for_all = (wanted_.st_mode & ~owner.kept_back & S_IROTH) != 0;
+    return !is_for_all || (replaced_.st_mode & kWithRights) != 0;
+  }
   struct statx made;
   const auto look = [&](int folder, const char* name) {
     return statx(folder, name, AT_SYMLINK_NOFOLLOW, STATX_BTIME, &made);
   };
-  const bool is_known = owner_.number == replaced_.st_ino && target_.With(look) == 0 &&
+  const bool is_known = owner.number == replaced_.st_ino && HasKnownText() && target_.With(look) == 0 &&
                         (made.stx_mask & STATX_BTIME) != 0 &&
-                        Nanoseconds({made.stx_btime.tv_sec, made.stx_btime.tv_nsec}) <= changed_;
-  return !is_known;
+                        Nanoseconds({made.stx_btime.tv_sec, made.stx_btime.tv_nsec}) <= known_.changed;
+  return owner.IsAnother(there) && !is_known;
 }
 
 // As far as this program may. `most` is what the permissions in `mode` can be then.
@@ -225,12 +227,15 @@ int WholeFiles::Arriving::SetPermissions() {
   struct stat like = wanted_, own;
   mode_t most = ALLPERMS;
   const Descriptor old(openat(target_.folder.Get(), target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-  const bool replaces = S_ISREG(replaced_.st_mode), is_others = replaces && IsOthers();
+  Owner there = OwnerOf(replaced_);
+  if (known_.owner.list != 0) there.list = OwnerOf(old).list;
+  const bool replaces = S_ISREG(replaced_.st_mode), is_others = replaces && IsOthers(there);
   if (replaces) {  // a link's are open to everybody
     if (keeps_permissions_) like = replaced_;
+    if (!HasKnownText()) like.st_mode &= wanted_.st_mode | S_IRWXU;  // who may change that mayn't change this
     like.st_mode &= ForReadersOf(wanted_.st_mode);  // others may just have opened the one there to everybody
   }
-  const Owner owner = replaces && !is_others ? OwnerOf(replaced_) : owner_;  // also of one that was deleted
+  const Owner owner = replaces && !is_others ? there : known_.owner;  // also of one that was deleted
   if (replaces || (owner.number != 0 && owner.number != Owner::kNew))
     if (int error = GiveTo(owner, like.st_mode, &most)) return error;
   if (replaces && !is_others) {
@@ -241,7 +246,7 @@ int WholeFiles::Arriving::SetPermissions() {
   } else {
     if (is_others && !HasAccessList(file_)) most = WithinAccessList(old, most);
     if (is_others) most &= ~kWithRights;
-    most = WithinDefaultList(target_.folder, most) & ~owner_.kept_back;
+    most = WithinDefaultList(target_.folder, most) & ~mode_t{known_.owner.kept_back};
   }
   if (fstat(file_.Get(), &own) != 0) return errno;
   return ErrorOf(fchmod(file_.Get(), PermissionsFor(own, like) & most));
@@ -256,11 +261,10 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   replaced_ = is_there ? now : (struct stat){};
   wanted_ = status;
   keeps_permissions_ = keeps_permissions;
-  owner_ = known->owner;
-  changed_ = known->changed;
-  if (owner_.number == Owner::kNew && fstat(file_.Get(), &now) == 0) {
-    if (owner_.has_other_user != 0) owner_.user = now.st_uid;
-    if (owner_.has_other_group != 0) owner_.group = now.st_gid;
+  known_ = *known;
+  if (Owner& owner = known_.owner; owner.number == Owner::kNew && fstat(file_.Get(), &now) == 0) {
+    if (owner.has_other_user != 0) owner.user = now.st_uid;
+    if (owner.has_other_group != 0) owner.group = now.st_gid;
   }
   if (int error = SetPermissions()) return error;
   const timespec times[] = {status.st_atim, status.st_mtim};
@@ -268,7 +272,7 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
     return errno;
   if (known->Has(there)) known->there = there;
   known->sent = VersionOf(now);  // with a time that the folder can keep
-  known->owner = OwnerOf(now);
+  known->owner = IsOnOwnDisk(file_.Get()) ? OwnerOf(file_) : OwnerOf(now);
   return 0;
 }
 
