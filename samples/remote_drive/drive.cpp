@@ -45,6 +45,7 @@ RemoteDrive::RemoteDrive(Remote& remote, const std::string& place, const std::st
       misnamed_(remote, files_, news_, gate_, place),
       noted_readers_(place) {
   names_.SetShown([this](struct stat* status) { files_.times().Show(status); });
+  remote_.SetKeptBack([this](const std::string& path) { return files_.OwnerThere(path).kept_back; });
 }
 
 // The cache's events

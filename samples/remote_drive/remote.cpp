@@ -166,7 +166,7 @@ int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_
 
 int Remote::Send(const std::string& path, int64_t position, const char* bytes, int64_t count) {
   if (int error = Ask()) return error;
-  if (position == 0 && !files_.Find(path).folder.IsOpen()) files_.MakeFoldersTo(path, &names_);
+  if (position == 0 && !files_.Find(path).folder.IsOpen()) MakeFoldersTo(path);
   ++sending_;
   const int error = whole_files_.Send(path, position, bytes, count);
   ++sent_;
@@ -209,11 +209,20 @@ int Remote::SetAttributes(const std::string& path, const struct stat& status, bo
   return 0;
 }
 
+// Nobody else may be in it before its permissions are told.
+int Remote::MakeFoldersTo(const std::string& path) const {
+  return files_.MakeFoldersTo(path, [this](const std::string& folder) {
+    struct stat here;
+    const mode_t shown = names_.GetStatus(folder, &here) == 0 ? here.st_mode & ALLPERMS : 0;
+    return S_IRWXU | (kept_back_ != nullptr ? shown & ~kept_back_(folder) : shown);
+  });
+}
+
 int Remote::MakeFolder(const std::string& path, Owner* owner) const {
   if (int error = Ask()) return error;
   struct stat there;
   const auto make = [&] {
-    const int error = ErrorOf(files_.MakeFoldersTo(path + "/", &names_));
+    const int error = ErrorOf(MakeFoldersTo(path + "/"));
     if (error == 0 && owner != nullptr && files_.GetStatus(path, &there) == 0) *owner = OwnerOf(there);
     return error;
   };
@@ -271,7 +280,7 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
   const bool stays = FolderOf(from) == FolderOf(to);
   Place target = stays ? Place{OpenAgain(source.folder, O_PATH), NameOf(to)} : files_.Find(to);
   if (!target.folder.IsOpen() && errno == ENOENT) {  // perhaps it goes to a new folder
-    files_.MakeFoldersTo(to, &names_);
+    MakeFoldersTo(to);
     target = files_.Find(to);
   }
   if (!target.folder.IsOpen()) return errno;

@@ -35,6 +35,10 @@ class Remote {
   // The same for who can do without it, and mustn't wait: a dead network may answer in a quarter of an hour.
   bool Answers() const;
   void Find();  // for one thread, at first and then now and then
+  // What a folder's access control list kept back, for when that is made anew: then it has none.
+  void SetKeptBack(std::function<mode_t(const std::string& folder)> kept_back) {
+    kept_back_ = std::move(kept_back);
+  }
 
   int64_t TimeStep() const { return folder_.TimeStep(); }  // as in known_folder.h
 
@@ -112,12 +116,14 @@ class Remote {
   int GetShown(const std::string& path, struct stat* status) const;
   // What its user may not write to, since it is somebody else's, nobody may write to here: it would never arrive.
   static void LeaveAllowed(int folder, const char* name, struct stat* status);
+  int MakeFoldersTo(const std::string& path) const;
   bool HasAny(const std::string& folder) const;  // also what isn't shown
   int ListShown(const std::string& folder, std::vector<FolderEntry>* entries) const;
 
   KnownFolder folder_;
   const Beneath& files_ = folder_.files();
   const Beneath names_;  // as local_files.h has them: new folders get their permissions
+  std::function<mode_t(const std::string& folder)> kept_back_;
   const int round_trip_;
   WholeFiles whole_files_;
   std::atomic<uint64_t> sending_ = 0, sent_ = 0;  // pieces, since the start

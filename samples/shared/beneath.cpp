@@ -53,14 +53,12 @@ Descriptor Beneath::Open(const std::string& path, int flags, mode_t mode) const 
   return OpenBelow(root_, Relative(path), flags, mode);
 }
 
-int Beneath::MakeFoldersTo(const std::string& path, const Beneath* like) const {
+int Beneath::MakeFoldersTo(const std::string& path,
+                           const std::function<mode_t(const std::string& folder)>& mode_of) const {
   int result = 0;
   for (size_t slash = path.find('/', 1); slash != std::string::npos; slash = path.find('/', slash + 1)) {
     const std::string made = path.substr(0, slash);
-    mode_t mode = 0777;
-    struct stat status;
-    if (like != nullptr)  // the owner puts something in it
-      mode = S_IRWXU | (like->GetStatus(made, &status) == 0 ? status.st_mode & ALLPERMS : 0);
+    const mode_t mode = mode_of != nullptr ? mode_of(made) : 0777;
     result = Find(made).With([=](int folder, const char* name) { return mkdirat(folder, name, mode); });
   }
   return result;

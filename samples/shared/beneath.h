@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -69,9 +70,10 @@ class Beneath {
   mode_t WayTo(const std::string& path) const;
   int Root() const { return root_.Get(); }
   std::string PathOf(int file) const;  // of an open one that lies beneath; else ""
-  // Those that lead to it, each from the start on with the permissions that `like` has for it, or without any for others: who once
-  // is in a folder stays in it. -1 when the last one can't be made.
-  int MakeFoldersTo(const std::string& path, const Beneath* like = nullptr) const;
+  // Those that lead to it, each from the start on with the permissions that `mode_of` has for it: who once is in a folder stays in it.
+  // -1 when the last one can't be made.
+  int MakeFoldersTo(const std::string& path,
+                    const std::function<mode_t(const std::string& folder)>& mode_of = nullptr) const;
 
  private:
   Descriptor root_;

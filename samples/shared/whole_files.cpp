@@ -244,7 +244,7 @@ int WholeFiles::Arriving::SetPermissions() {
     else if (HasAccessList(file_))
       most = ALLPERMS;
   } else {
-    if (is_others && !HasAccessList(file_)) most = WithinAccessList(old, most);
+    if (is_others && known_.owner.list == 0 && !HasAccessList(file_)) most = WithinAccessList(old, most);
     if (is_others) most &= ~kWithRights;
     most = WithinDefaultList(target_.folder, most) & ~mode_t{known_.owner.kept_back};
   }

@@ -670,12 +670,15 @@ os.rename("mnt/will.new", "mnt/will")' &
 fi
 
 # Nor for his group, when his document had a list that only let somebody else read it.
-echo his >remote/oath
-if /usr/bin/python3 -c '
-import os, struct
+let_read() { # FILE
+  /usr/bin/python3 -c '
+import os, struct, sys
 nobody, owner, user, group, most, others = -1, 1, 2, 4, 16, 32  # as in linux/posix_acl.h
 all = (owner, 6, nobody), (user, 4, 3), (group, 0, nobody), (most, 4, nobody), (others, 0, nobody)
-os.setxattr("remote/oath", "system.posix_acl_access", struct.pack("<I", 2) + b"".join(struct.pack("<HHi", *each) for each in all))'; then
+os.setxattr(sys.argv[1], "system.posix_acl_access", struct.pack("<I", 2) + b"".join(struct.pack("<HHi", *each) for each in all))' "$1"
+}
+echo his >remote/oath
+if let_read remote/oath; then
   await has mnt/oath 640
   await shows mnt/oath his
   echo ours >>mnt/oath
@@ -683,6 +686,30 @@ os.setxattr("remote/oath", "system.posix_acl_access", struct.pack("<I", 2) + b""
   await grep -q ours remote/oath
   has remote/oath 600
 fi
+
+# Nor for whom he then lets read another text in its place, and who may change that mayn't change ours.
+for file in vow pledge; do echo his >remote/$file; done
+chmod 640 remote/vow
+for file in vow pledge; do
+  await shows mnt/$file his
+  echo ours >>mnt/$file
+  echo "for you" >remote/$file
+done
+chmod 666 remote/pledge
+let_read remote/vow || true
+for file in vow pledge; do await grep -q ours remote/$file; done
+[[ $(ls -l remote/vow) == -rw-r-----\ * ]]
+has remote/pledge 644
+
+# Nor is what he has just put in a folder of his own open beside that, while a program still has it open when it is deleted here.
+mkdir remote/essays
+echo his >remote/essays/draft
+await shows mnt/essays/draft his
+exec 5<mnt/essays/draft
+chmod 700 remote/essays
+rm -r mnt/essays
+has remote/.tarn-deleted-* 600
+exec 5<&-
 
 # What a program there writes through a mapping changes no time for half a minute: it shows nevertheless, and stays when it is replaced.
 write_mapped() { # FILE
