@@ -398,7 +398,8 @@ int Comparison::Settle(const std::string& path, Status there, Holder holder) {
   if (files_.Look(path, &here) != 0) {
     if (there == nullptr) return 0;
     const int error = files_.Add(path, *there);
-    if (error == 0 && S_ISDIR(there->st_mode)) files_.NoteOwner(path, remote_.OwnerThere(path));
+    if (error == 0 && S_ISDIR(there->st_mode))
+      files_.NoteOwner(path, remote_.WithList(path, OwnerOf(*there)));
     changed_(S_ISREG(there->st_mode) ? path : "", there->st_ino, 0);
     return error;
   }
@@ -412,13 +413,17 @@ int Comparison::Settle(const std::string& path, Status there, Holder holder) {
 int Comparison::SettlePermissions(const std::string& folder, const struct stat& here,
                                   const struct stat& there) {
   const bool is_same = (here.st_mode | S_IRWXU) == (there.st_mode | S_IRWXU);
-  const Owner owner = remote_.OwnerThere(folder);
-  const bool is_others = files_.OwnerThere(folder).IsAnother(owner);
+  const Owner owner = remote_.WithList(folder, OwnerOf(there));
+  const Owner last = files_.OwnerThere(folder);
+  const bool is_others = last.IsAnother(owner), is_another = last.number != 0 && last.number != owner.number;
+  const bool lets_in = is_others || (there.st_mode & ~here.st_mode & (S_IXGRP | S_IXOTH)) != 0;
+  // These are saved where nobody could read them.
+  const auto is_awaited = [&] {
+    return lets_in && (HasChangesBelow(folder) || (is_another && files_.HasWriterBelow(folder)));
+  };
+  if (is_awaited()) return 0;
   if (!is_others) files_.NoteOwner(folder, owner);
   if (is_same && !is_others && !files_.HasOwnPermissions(folder, here)) return 0;
-  const bool lets_in = is_others || (there.st_mode & ~here.st_mode & (S_IXGRP | S_IXOTH)) != 0;
-  const auto is_awaited = [&] { return lets_in && HasChangesBelow(folder); };
-  if (is_awaited()) return 0;  // these were saved where nobody could read them
   const NameGate::Pass pass(gate_, lets_in ? NameGate::kChange : NameGate::kTransfer, {folder});
   if (is_awaited()) return 0;
   if (news_.Has(folder) || news_.IsOwn(folder) || files_.IsUntold(folder)) return 0;

@@ -1,5 +1,6 @@
 #include "delivery.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include "../shared/paths.h"
@@ -66,13 +67,17 @@ int Delivery::MakeFolder(const std::string& path) {
 // saved the file saw neither.
 mode_t Delivery::ForThoseHere(const std::string& path) {
   constexpr mode_t kAllOfThem = S_IRWXO;  // times S_IXGRP or S_IXOTH: what these may have
-  const mode_t kept_out = ~files_.names().WayTo(path) & (S_IXGRP | S_IXOTH);
-  if (kept_out == 0) return ALLPERMS;
+  constexpr mode_t kEnter = S_IXGRP | S_IXOTH;
+  const mode_t kept_out = ~files_.names().WayTo(path) & kEnter;
+  const bool has_list = std::ranges::any_of(FoldersAbove(path), [&](const std::string& folder) {
+    return (files_.OwnerThere(folder).kept_back & kEnter) != 0;
+  });
+  if (kept_out == 0 && !has_list) return ALLPERMS;
   bool is_others = false;  // with another group
   const mode_t way = remote_.WayTo(path, [&](const std::string& folder, const Owner& there) {
     is_others = is_others || files_.OwnerThere(folder).IsAnother(there);
   });
-  const mode_t let_in = is_others ? S_IXGRP | S_IXOTH : kept_out & way;
+  const mode_t let_in = is_others ? kEnter : kept_out & way;
   return ~(let_in * kAllOfThem);
 }
 
@@ -105,13 +110,7 @@ int Delivery::End(const std::string& path) {
     error = Change(path, [&] { return remote_.Replace(path, known, &changed); });
     files_.NoteChangeTime(path, changed);
   }
-  // From here on the version before is one that somebody has put back.
-  if (error == 0) (void)files_.Remember(path, {known.sent, known.sent});
-  if (error == 0) files_.NoteOwner(path, known.owner);
-  if (error == 0) files_.NoteUnfinished(path, false);
-  if (error == 0) files_.NoteTakenAlong(path, "");
-  if (error == 0 && status.st_size > LocalFiles::kSmall) files_.NoteWhole(path, true);
-  if (error == 0 && known.checksum != 0) files_.SetChecksum(path, 0);
+  if (error == 0) files_.NoteDelivered(path, known);
   if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
   news_.NoteOwn(path);
   if (error != 0 && !news.empty()) KeepNews(std::move(news), error);

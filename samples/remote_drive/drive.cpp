@@ -421,9 +421,8 @@ int RemoteDrive::BeginChange(const std::string& path, bool needs_rest) {
 // text in it doesn't count for this one.
 void RemoteDrive::NoteOwner(const std::string& path) {
   Version now;
-  const Owner there = remote_.OwnerThere(path, &now);
-  const bool is_known = there.number == files_.OwnerThere(path).number && files_.Known(path).Has(now);
-  if (is_known && there.list != 0) files_.NoteOwner(path, there);
+  const Owner there = remote_.WithList(path, files_.OwnerThere(path), &now);
+  if (files_.Known(path).Has(now)) files_.NoteOwner(path, there);
 }
 
 // The cache's counts, in whichever order several calls end.

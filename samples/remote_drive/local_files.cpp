@@ -122,6 +122,16 @@ bool LocalFiles::HasWriter(const std::string& path) {
   return written_.contains(path);
 }
 
+bool LocalFiles::HasWriterBelow(const std::string& folder) {
+  std::vector<std::string> below;
+  {
+    const std::lock_guard lock(mutex_);
+    std::ranges::copy_if(written_, std::back_inserter(below),
+                         [&](const std::string& path) { return path.starts_with(folder + "/"); });
+  }
+  return std::ranges::any_of(below, [&](const std::string& path) { return HasWriter(path); });
+}
+
 void LocalFiles::NoteWriting(int descriptor, bool is_writing) {
   flock(descriptor, is_writing ? LOCK_SH : LOCK_UN);  // also ends with the descriptor
 }
@@ -207,6 +217,16 @@ KnownVersions LocalFiles::Known(const std::string& path) {
 int LocalFiles::Remember(const std::string& path, const KnownVersions& known) {
   if (!MayHave(path)) return 0;  // its own size and time will do
   return ErrnoOf(cache_.SetTag(path, kKnownTag, &known, KnownVersions::kVersionsSize));
+}
+
+// From here on the version before is one that somebody has put back.
+void LocalFiles::NoteDelivered(const std::string& path, const KnownVersions& known) {
+  (void)Remember(path, {known.sent, known.sent});
+  NoteOwner(path, known.owner);
+  NoteUnfinished(path, false);
+  NoteTakenAlong(path, "");
+  if (known.sent.size > kSmall) NoteWhole(path, true);
+  if (known.checksum != 0) SetChecksum(path, 0);
 }
 
 void LocalFiles::NoteChecksum(const std::string& path, bool is_remote_there) {

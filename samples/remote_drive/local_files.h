@@ -47,6 +47,7 @@ class LocalFiles : public NotedFiles {
   bool IsOpen(const std::string& path) { return Is(kOpen, path); }
   void NoteWriter(const std::string& path);  // a program has opened it to write
   bool HasWriter(const std::string& path);
+  bool HasWriterBelow(const std::string& folder);
   // With the file's descriptor here, before a program changes something through that: until it says that all is written, closes it,
   // or rests, the file may lack the half.
   static void NoteWriting(int descriptor, bool is_writing = true);
@@ -71,6 +72,7 @@ class LocalFiles : public NotedFiles {
   // What the remote has of the file, as far as is known here: `sent` is what the bytes here belong to.
   KnownVersions Known(const std::string& path);
   int Remember(const std::string& path, const KnownVersions& known);
+  void NoteDelivered(const std::string& path, const KnownVersions& known);  // the version that was sent
   KnownVersions KnownToReplace(
       const std::string& path);  // nothing if more was taken along than is known here
   // What the remote's file holds, before it is changed or replaced here: should its change time be another one when that arrives, then

@@ -185,8 +185,9 @@ int Remote::Complete(const std::string& path, const struct stat& status, KnownVe
 mode_t Remote::WayTo(const std::string& path,
                      const std::function<void(const std::string& folder, const Owner& there)>& look) {
   if (Ask() != 0) return 0;
+  struct stat there;
   for (const std::string& folder : FoldersAbove(path))
-    if (const Owner there = OwnerThere(folder); there.number != 0) look(folder, there);
+    if (files_.GetStatus(folder, &there) == 0) look(folder, WithList(folder, OwnerOf(there)));
   const mode_t open = files_.WayTo(path);
   return whole_files_.HasMoved(path) ? S_IXGRP | S_IXOTH : open;
 }
@@ -339,15 +340,14 @@ int Remote::MakeOwn(const std::string& path) {
   return error != 0 ? error : Replace(path, known, nullptr);
 }
 
-Owner Remote::OwnerThere(const std::string& path, Version* version) const {
-  if (!Answers()) return {};
-  struct stat there;
-  if (!IsOnOwnDisk(files_.Root())) return files_.GetStatus(path, &there) == 0 ? OwnerOf(there) : Owner();
+Owner Remote::WithList(const std::string& path, const Owner& owner, Version* version) const {
+  if (owner.number == 0 || !Answers() || !IsOnOwnDisk(files_.Root())) return owner;
   const Descriptor file = files_.Open(path, O_PATH);
-  const Owner owner = OwnerOf(file);
-  if (fstat(file.Get(), &there) != 0) return {};
+  const Owner now = OwnerOf(file);
+  struct stat there;
+  if (now.number != owner.number || fstat(file.Get(), &there) != 0) return owner;
   if (version != nullptr) *version = VersionOf(there);
-  return owner;
+  return now;
 }
 
 bool Remote::IsKept(const std::string& path) const {

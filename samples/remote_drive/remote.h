@@ -49,8 +49,9 @@ class Remote {
   // writable.
   bool IsReadOnly(const std::string& folder) const;
   int GetStatus(const std::string& path, struct stat* status) const;
-  // With its access control list, unless that is on a network, where each look takes long. `version` is what a file had after that look.
-  Owner OwnerThere(const std::string& path, Version* version = nullptr) const;
+  // The same owner with what the access control list says, if the file or folder there is still his. Not on a network, where each look
+  // takes long. `version` is what a file had after that look.
+  Owner WithList(const std::string& path, const Owner& owner, Version* version = nullptr) const;
   bool IsKept(const std::string& path) const;    // only somebody else may replace the file that is there
   bool IsOthers(const std::string& path) const;  // or set its permissions
   // As in whole_files.h. What follows and takes a `changed` sets it to the new time, which is by our own doing. But that of a file

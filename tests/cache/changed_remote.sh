@@ -670,15 +670,16 @@ os.rename("mnt/will.new", "mnt/will")' &
 fi
 
 # Nor for his group, when his document had a list that only let somebody else read it.
-let_read() { # FILE
+set_list() { # FILE and what its owner, user 3, its group, the latter two at most, and all others may do
   /usr/bin/python3 -c '
 import os, struct, sys
 nobody, owner, user, group, most, others = -1, 1, 2, 4, 16, 32  # as in linux/posix_acl.h
-all = (owner, 6, nobody), (user, 4, 3), (group, 0, nobody), (most, 4, nobody), (others, 0, nobody)
-os.setxattr(sys.argv[1], "system.posix_acl_access", struct.pack("<I", 2) + b"".join(struct.pack("<HHi", *each) for each in all))' "$1"
+who = (owner, nobody), (user, 3), (group, nobody), (most, nobody), (others, nobody)
+all = [struct.pack("<HHi", kind, int(may), number) for (kind, number), may in zip(who, sys.argv[2:])]
+os.setxattr(sys.argv[1], "system.posix_acl_access", struct.pack("<I", 2) + b"".join(all))' "$@"
 }
 echo his >remote/oath
-if let_read remote/oath; then
+if set_list remote/oath 6 4 0 4 0; then
   await has mnt/oath 640
   await shows mnt/oath his
   echo ours >>mnt/oath
@@ -696,10 +697,23 @@ for file in vow pledge; do
   echo "for you" >remote/$file
 done
 chmod 666 remote/pledge
-let_read remote/vow || true
+set_list remote/vow 6 4 0 4 0 || true
 for file in vow pledge; do await grep -q ours remote/$file; done
 [[ $(ls -l remote/vow) == -rw-r-----\ * ]]
 has remote/pledge 644
+
+# Nor whom the list of its folder shut out, when he has put another one in its place.
+mkdir manors
+if set_list manors 7 0 5 5 5; then
+  echo his >manors/deed
+  mv manors remote
+  await shows mnt/manors/deed his
+  echo ours >>mnt/manors/deed
+  mv remote/manors remote/old-manors
+  mkdir remote/manors
+  await grep -q ours remote/manors/deed
+  has remote/manors/deed 600
+fi
 
 # Nor is what he has just put in a folder of his own open beside that, while a program still has it open when it is deleted here.
 mkdir remote/essays
@@ -710,6 +724,20 @@ chmod 700 remote/essays
 rm -r mnt/essays
 has remote/.tarn-deleted-* 600
 exec 5<&-
+
+# Nor what a program goes on writing in his private folder, when he has put one for all in its place meanwhile.
+mkdir -m 700 remote/memoirs
+echo his >remote/memoirs/page
+await shows mnt/memoirs/page his
+exec 5<>mnt/memoirs/page
+mv remote/memoirs remote/old-memoirs
+mkdir remote/memoirs
+echo "for all" >remote/memoirs/index
+await shows mnt/memoirs/index "for all"
+echo ours >&5
+exec 5>&-
+await grep -q ours remote/memoirs/page
+has remote/memoirs/page 600
 
 # What a program there writes through a mapping changes no time for half a minute: it shows nevertheless, and stays when it is replaced.
 write_mapped() { # FILE
