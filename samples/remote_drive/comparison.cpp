@@ -143,6 +143,7 @@ void Comparison::CompareMissing(const std::stop_token& end) {
 bool Comparison::CompareFolders(const std::vector<std::string>& folders, std::vector<std::string>* below,
                                 const std::stop_token& end) {
   news_.StartWatch();
+  exchanged_folders_.BeginListing();
   std::vector<Listing> listings(folders.size());
   RunSideBySide(folders.size(), [&](size_t i) {
     listings[i].error = end.stop_requested() ? ECANCELED : remote_.List(folders[i], &listings[i].entries);
@@ -202,6 +203,7 @@ int Comparison::CompareFolder(const std::string& folder, const std::vector<Folde
   }
   if (is_whole && !is_gone && files_.IsUnseen(folder)) files_.NoteUnseen(folder, false);
   if (is_whole) {
+    exchanged_folders_.EndComparison(folder.substr(0, folder.size() - 1));
     const std::lock_guard lock(mutex_);
     compared_.insert(folder);
   }
@@ -419,7 +421,9 @@ int Comparison::SettlePermissions(const std::string& folder, const struct stat& 
   const bool lets_in = is_others || (there.st_mode & ~here.st_mode & (S_IXGRP | S_IXOTH)) != 0;
   // These are saved where nobody could read them.
   const auto is_awaited = [&] {
-    return lets_in && (HasChangesBelow(folder) || (is_another && files_.HasWriterBelow(folder)));
+    const bool may_save_old =
+        is_another && (exchanged_folders_.HasOldFiles(folder, owner.number) || files_.HasWriterBelow(folder));
+    return lets_in && (may_save_old || HasChangesBelow(folder));
   };
   if (is_awaited()) return 0;
   if (!is_others) files_.NoteOwner(folder, owner);

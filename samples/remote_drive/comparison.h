@@ -26,6 +26,7 @@
 #include <vector>
 
 #include "exchanged_files.h"
+#include "exchanged_folders.h"
 #include "holders.h"
 #include "local_files.h"
 #include "name_gate.h"
@@ -111,7 +112,8 @@ class Comparison {
   const Changed changed_;
   NameGate seeing_;
   bool is_mounted_ = false;
-  std::set<std::string, std::greater<>> above_missing_;      // folders that have one which the remote lacks
+  std::set<std::string, std::greater<>> above_missing_;  // folders that have one which the remote lacks
+  ExchangedFolders exchanged_folders_;
   std::map<std::string, std::chrono::nanoseconds> missing_;  // files that the remote lacks, and since when
   std::chrono::nanoseconds took_ = std::chrono::hours(1),
                            pause_{0};  // the last round, and until the next one

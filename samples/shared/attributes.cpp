@@ -26,6 +26,10 @@ bool HasAccessList(const Descriptor& file) {
   return fgetxattr(file.Get(), kList, nullptr, 0) >= 0;
 }
 
+void RemoveAccessList(const Descriptor& file) {
+  (void)fremovexattr(file.Get(), kList);
+}
+
 // The list names everybody but the owner and the group. Who was that owner would be left with what all others have, and so another
 // group has to be.
 static bool TakeList(const Descriptor& file, const std::string& other) {
@@ -66,7 +70,7 @@ int TakeAttributes(const Descriptor& file, const Descriptor& other) {
   names.resize(size < 0 ? 0 : static_cast<size_t>(size));
   for (size_t at = 0; at < names.size(); at += std::strlen(&names[at]) + 1)
     if (std::strncmp(&names[at], "user.", 5) == 0) (void)Take(file, path, &names[at]);
-  (void)fremovexattr(file.Get(), kList);  // that of its folder
+  RemoveAccessList(file);  // that of its folder
   const bool has_list = getxattr(path.c_str(), kList, nullptr, 0) >= 0;
   return !has_list || TakeList(file, path) ? 0 : EACCES;
 }

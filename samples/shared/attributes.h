@@ -8,3 +8,4 @@
 // then the group's bits would let in more than that one.
 [[nodiscard]] int TakeAttributes(const Descriptor& file, const Descriptor& other);
 bool HasAccessList(const Descriptor& file);  // then the group's bits are the most for all that it names
+void RemoveAccessList(const Descriptor& file);

@@ -194,10 +194,10 @@ constexpr mode_t kWithRights = S_ISUID | S_ISGID;  // who runs it has its owner'
 // known one another owner. A new file often gets the number of one that was deleted.
 bool WholeFiles::Arriving::IsOthers(const Owner& there) const {
   const Owner& owner = known_.owner;
-  if (owner.number == Owner::kNew) {
-    const bool is_for_all = (wanted_.st_mode & ~owner.kept_back & S_IROTH) != 0;
-    return !is_for_all || (replaced_.st_mode & kWithRights) != 0;
-  }
+  const bool is_for_all =
+      (wanted_.st_mode & ~owner.kept_back & S_IROTH) != 0 && (replaced_.st_mode & kWithRights) == 0;
+  if (owner.number == Owner::kNew) return !is_for_all;
+  if (is_for_all && HasKnownText()) return false;
   struct statx made;
   const auto look = [&](int folder, const char* name) {
     return statx(folder, name, AT_SYMLINK_NOFOLLOW, STATX_BTIME, &made);
@@ -244,6 +244,7 @@ int WholeFiles::Arriving::SetPermissions() {
     else if (HasAccessList(file_))
       most = ALLPERMS;
   } else {
+    if (known_.owner.list != 0) RemoveAccessList(file_);  // its folder's is for new files
     if (is_others && known_.owner.list == 0 && !HasAccessList(file_)) most = WithinAccessList(old, most);
     if (is_others) most &= ~kWithRights;
     most = WithinDefaultList(target_.folder, most) & ~mode_t{known_.owner.kept_back};

@@ -1,5 +1,6 @@
 // A file on the remote is replaced by a newer one, and stays as private as it was.
 #include <doctest/doctest.h>
+#include <fcntl.h>
 #include <grp.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
@@ -9,11 +10,13 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
 #include <fstream>
 #include <string>
 #include <vector>
 
 #include "platform/files/temp_folder.h"
+#include "shared/access_list.h"
 #include "shared/whole_files.h"
 
 static std::string ListOf(const std::vector<posix_acl_xattr_entry>& entries) {
@@ -167,4 +170,30 @@ TEST_CASE(
     CHECK(status.st_gid == then_group);
     CHECK((status.st_mode & ALLPERMS) == then);
   }
+}
+
+TEST_CASE(
+    "what others have deleted, and is saved here again, isn't for whom its folder lets read new files") {
+  const tarn::platform::TempFolder folder;
+  const std::string file = folder.Host("letter");
+  const std::string list = ListOf({{ACL_USER_OBJ, ACL_READ | ACL_WRITE, kNobody},
+                                   {ACL_USER, ACL_READ, 1001},
+                                   {ACL_GROUP_OBJ, ACL_READ, kNobody},
+                                   {ACL_MASK, ACL_READ, kNobody},
+                                   {ACL_OTHER, 0, kNobody}});
+  std::ofstream(file) << "old";
+  REQUIRE(chmod(file.c_str(), 0640) == 0);
+  if (setxattr(folder.Host().c_str(), "system.posix_acl_default", list.data(), list.size(), 0) != 0) return;
+  const Beneath files(folder.Host().c_str());
+  struct stat status;
+  REQUIRE(files.GetStatus("/letter", &status) == 0);
+  KnownVersions known{VersionOf(status), VersionOf(status)};
+  known.owner = OwnerOf(files.Open("/letter", O_PATH));
+  REQUIRE(unlink(file.c_str()) == 0);
+  WholeFiles whole_files(files);
+  REQUIRE(whole_files.Send("/letter", 0, "newer", 5) == 0);
+  REQUIRE(whole_files.Complete("/letter", status, &known) == 0);
+  REQUIRE(whole_files.Replace("/letter", known) == 0);
+  CHECK(getxattr(file.c_str(), kList, nullptr, 0) < 0);
+  CHECK((std::filesystem::status(file).permissions()) == std::filesystem::perms(0640));
 }
