@@ -417,7 +417,7 @@ int Comparison::SettlePermissions(const std::string& folder, const struct stat& 
   const bool is_same = (here.st_mode | S_IRWXU) == (there.st_mode | S_IRWXU);
   const Owner owner = remote_.WithList(folder, OwnerOf(there));
   const Owner last = files_.OwnerThere(folder);
-  const bool is_others = last.IsAnother(owner), is_another = last.number != 0 && last.number != owner.number;
+  const bool is_others = last.IsAnother(owner), is_another = last.HasOtherNumber(owner);
   const bool lets_in = is_others || (there.st_mode & ~here.st_mode & (S_IXGRP | S_IXOTH)) != 0;
   // These are saved where nobody could read them.
   const auto is_awaited = [&] {

@@ -192,13 +192,16 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
   const bool keeps_permissions = !files_.HasOwnPermissions(path, status);
   if (S_ISDIR(status.st_mode)) {
     int error = Change(path, [&] { return MakeFolder(path); });
-    struct stat theirs;
+    struct stat theirs = {};
     there = status;
     if (files_.HasNewPermissions(path)) there.st_mode = remote_.WithinDefaultList(path, status.st_mode);
-    // Somebody else has just made one, perhaps for himself.
-    const mode_t given = files_.IsOnlyHere(path) ? 0 : files_.Permissions(path).GivenBy(status.st_mode);
-    if (error == 0 && !keeps_permissions && given != status.st_mode) {
+    mode_t given = files_.Permissions(path).GivenBy(status.st_mode);
+    const bool is_only_here = files_.IsOnlyHere(path);
+    if (error == 0 && !keeps_permissions && (is_only_here || given != status.st_mode)) {
       error = remote_.GetStatus(path, &theirs);
+      // Somebody else has put one there, perhaps for himself.
+      const Owner owner = remote_.WithList(path, OwnerOf(theirs));
+      if (is_only_here || files_.OwnerThere(path).HasOtherNumber(owner)) given = 0;
       if (error == 0) there.st_mode &= ForOthers(theirs, given);
     }
     if (error == 0) error = UnlessOthers(remote_.SetAttributes(path, there, keeps_permissions));

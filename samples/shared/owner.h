@@ -21,6 +21,10 @@ struct Owner {
     const bool has_other = list != 0 && there.list != 0 && list != there.list;
     return number != 0 && (user != there.user || group != there.group || has_other);
   }
+  // Whether that is another file or folder by the same name. Only with a list: networks, which have none, mostly number names.
+  bool HasOtherNumber(const Owner& there) const {
+    return number != 0 && there.list != 0 && number != there.number;
+  }
 };
 inline Owner OwnerOf(const struct stat& status) {
   return {.number = status.st_ino, .user = status.st_uid, .group = status.st_gid};

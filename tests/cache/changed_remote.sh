@@ -811,11 +811,17 @@ mkdir mnt/offer
 await shows mnt/offer theirs
 test "$(stat -c "%a %Y" remote/offer)" = "640 1"
 
+# What somebody makes private while the remote is away stays so, and who opens his own folder then doesn't open the next one of its name.
 mkdir remote/salaries
+mkdir -m 700 remote/gifts
 echo old >remote/salaries/letter
 await shows mnt/salaries/letter old
+await has mnt/gifts 700
 touch remote/.offline
 sleep 1.5
+chmod 755 mnt/gifts
+mv remote/gifts remote/old-gifts
+mkdir -m 700 remote/gifts
 chmod 700 remote/salaries
 chmod 600 remote/salaries/letter
 touch mnt/salaries
@@ -826,6 +832,8 @@ are_private() { test "$(stat -c %a "$1/salaries" "$1/salaries/letter")" = "700
 600"; }
 await are_private mnt
 are_private remote
+await has mnt/gifts 700
+has remote/gifts 700
 
 # Who sets the permissions of all files there changes no other thing: what is here can be read without the remote, and what is done
 # here counts.
