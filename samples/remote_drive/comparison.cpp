@@ -364,12 +364,26 @@ void Comparison::LookBeforeOpen(const std::string& path) {
     if (remote_.GetStatus(path, &there) != 0 || !remote_.IsKnown(there, files_.Known(path))) (void)Look(path);
     return;
   }
+  if (files_.IsInDoubt(path)) return (void)ReadAnew(path);
   if (is_compared) return;
   {
     const std::lock_guard lock(mutex_);
     if (looked_at_.size() == kMostAtOnce || !looked_at_.insert(path).second) return;
   }
   (void)Look(path);
+}
+
+// Once a program has it open that would be another file, and `cp` takes it for one that was replaced while it was copied.
+int Comparison::ReadAnew(const std::string& path) {
+  return Undisturbed(path, [&] {
+    struct stat here, there;
+    if (int error = remote_.GetStatus(path, &there)) return error;
+    const bool is_same = files_.Look(path, &here) == 0 && S_ISREG(there.st_mode) && !news_.Has(path) &&
+                         !files_.HasChanges(path) && files_.Known(path).sent == VersionOf(there);
+    if (!is_same) return EAGAIN;
+    there.st_mode = here.st_mode;  // that was seen just before
+    return Follow(path, there, Holder::kNobody);
+  });
 }
 
 int Comparison::Undisturbed(const std::string& path, const std::function<int()>& settle) {

@@ -85,6 +85,7 @@ class Comparison {
   // Each returns 0 or an errno.
   int Compare(const std::string& path, Status here, Status there);
   int LookAt(const std::string& path, Holder holder, bool* is_other);
+  int ReadAnew(const std::string& path);  // a file in doubt that nobody has open yet
   // Calls settle() while nobody else changes the file's name or what it holds.
   int Undisturbed(const std::string& path, const std::function<int()>& settle);
   int Settle(const std::string& path, Status there, Holder holder);

@@ -58,6 +58,7 @@ TEST_CASE("what replaces a file has its access control list") {
   // The same list for all that is new in the folder, where umask has left others the right to read.
   REQUIRE(setxattr(folder.Host().c_str(), "system.posix_acl_default", list.data(), list.size(), 0) == 0);
   status.st_mode = S_IFREG | 0644;
+  known = {};  // nobody had one before
   REQUIRE(whole_files.Send("/new", 0, "new", 3) == 0);
   REQUIRE(whole_files.Complete("/new", status, &known) == 0);
   REQUIRE(whole_files.Replace("/new", known) == 0);
