@@ -124,7 +124,7 @@ bool Comparison::CompareUsed(const std::stop_token& end) {
     const std::lock_guard lock(mutex_);
     for (const UsedFolder& used : used_) folders.push_back(used.path);
   }
-  const bool is_there = remote_.IsThere() && CompareFolders(folders, &below, end);
+  const bool is_there = remote_.IsThere() && CompareFolders(folders, &below, end, true);
   const std::lock_guard lock(mutex_);
   looked_at_.clear();
   for (UsedFolder& used : used_)
@@ -141,7 +141,7 @@ void Comparison::CompareMissing(const std::stop_token& end) {
 }
 
 bool Comparison::CompareFolders(const std::vector<std::string>& folders, std::vector<std::string>* below,
-                                const std::stop_token& end) {
+                                const std::stop_token& end, bool with_those_above) {
   news_.StartWatch();
   exchanged_folders_.BeginListing();
   std::vector<Listing> listings(folders.size());
@@ -156,6 +156,7 @@ bool Comparison::CompareFolders(const std::vector<std::string>& folders, std::ve
     if (error == ENOENT && folders[i] != "/")
       above_missing_.insert(FolderOf(folders[i].substr(0, folders[i].size() - 1)));
     if (files_.IsReadOnly(folders[i]) != is_read_only) files_.NoteReadOnly(folders[i], is_read_only);
+    if (error == 0 && with_those_above) CompareThoseAbove(folders[i]);
     if (error == EACCES && is_read_only) AddFolders(folders[i], below);  // closed, too
     if (error != 0 && error != ENOENT)                                   // a new folder isn't there yet
       Report(folders[i], error);
@@ -163,6 +164,15 @@ bool Comparison::CompareFolders(const std::vector<std::string>& folders, std::ve
       return false;
   }
   return true;
+}
+
+// Who saves what is in a folder that has just become private mustn't take it for one for all.
+void Comparison::CompareThoseAbove(const std::string& folder) {
+  struct stat here, there;
+  for (const std::string& path : FoldersAbove(folder))
+    if (files_.Look(path, &here) == 0 && remote_.GetStatusOfListed(path, &there) == 0 &&
+        S_ISDIR(here.st_mode) && S_ISDIR(there.st_mode))
+      (void)SettlePermissions(path, here, there);
 }
 
 void Comparison::AddFolders(const std::string& folder, std::vector<std::string>* below) const {
@@ -180,7 +190,8 @@ int Comparison::CompareFolder(const std::string& folder, const std::vector<Folde
     return 0;
   }
   struct stat own, top;
-  if (folder == "/" && there != nullptr && files_.Look("/", &own) == 0 && remote_.GetStatusOfTop(&top) == 0)
+  if (folder == "/" && there != nullptr && files_.Look("/", &own) == 0 &&
+      remote_.GetStatusOfListed("/", &top) == 0)
     (void)Compare("/", &own, &top);
   // What is in it goes first. Nobody may take it for empty meanwhile.
   const bool is_gone = there == nullptr && IsOthers(folder, here);

@@ -75,7 +75,8 @@ class Comparison {
   void CompareMissing(const std::stop_token& end);
   // Folders end in "/" here.
   bool CompareFolders(const std::vector<std::string>& folders, std::vector<std::string>* below,
-                      const std::stop_token& end);
+                      const std::stop_token& end, bool with_those_above = false);
+  void CompareThoseAbove(const std::string& folder);  // their permissions, and its own
   void AddFolders(const std::string& folder, std::vector<std::string>* below) const;  // those here
   // `there` is null when the remote has no such folder.
   int CompareFolder(const std::string& folder, const std::vector<FolderEntry>* there,

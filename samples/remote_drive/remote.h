@@ -43,8 +43,10 @@ class Remote {
   int64_t TimeStep() const { return folder_.TimeStep(); }  // as in known_folder.h
 
   int List(const std::string& folder, std::vector<FolderEntry>* entries) const;
-  // Of the remote itself, which no list has; for who could just list it.
-  int GetStatusOfTop(struct stat* status) const { return files_.GetStatus("/", status); }
+  // Of a folder itself, for who could just list it.
+  int GetStatusOfListed(const std::string& folder, struct stat* status) const {
+    return files_.GetStatus(folder, status) == 0 ? 0 : errno;
+  }
   // Whether nothing in the folder can be replaced from here, for who could just list it, or was refused. One's own can be made
   // writable.
   bool IsReadOnly(const std::string& folder) const;

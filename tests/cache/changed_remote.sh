@@ -530,13 +530,14 @@ mv mnt/pay mnt/pay.old
 mv mnt/pay.new mnt/pay
 shows remote/pay/1 new
 
-# What others have only given other permissions can be deleted, and stays so.
+# What others have only given other permissions can be copied at once, and deleted, and stays so.
 for i in 1 2; do echo text >mnt/chart$i; done
 await shows remote/chart2 text
 sleep 1.5
 chmod 664 remote/chart*
 rm mnt/chart1
 await has mnt/chart2 664
+cp mnt/chart2 chart
 rm mnt/chart2
 
 # A folder that others have renamed isn't empty before its old name goes, and what they delete and make anew never does.
@@ -968,6 +969,8 @@ echo newer >$folder/plan
 shows mnt/1/2/3/plan newer
 echo newest >$folder/plan
 await shows mnt/1/2/3/plan newest
+chmod 700 $folder
+await has mnt/1/2/3 700
 
 # Who looks into a folder that has just come finds what is in it, at each depth.
 mkdir -p new/inner
