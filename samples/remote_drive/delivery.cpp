@@ -9,8 +9,10 @@
 static constexpr int kOnlyWhole = -1;  // of Tell: the file has to be sent
 
 // All permissions, but others get no more than they have there, and what was given to them here: somebody may have just made it private,
-// and whoever sets these hasn't seen that.
-static mode_t ForOthers(const struct stat& there, mode_t given) {
+// and whoever sets these hasn't seen that. Who has set another group here, where that stays, gives that one nothing there.
+static mode_t ForOthers(const struct stat& there, const struct stat& here, mode_t given) {
+  const auto is_set = [](const struct stat& file) { return file.st_gid != getegid(); };
+  if (is_set(here) && is_set(there) && here.st_gid != there.st_gid) given &= ~mode_t{S_IRWXG};
   return there.st_mode | given | ~PermissionsNote::kOthers;
 }
 
@@ -98,7 +100,7 @@ int Delivery::End(const std::string& path) {
   struct stat there;
   const mode_t given = files_.Permissions(path).GivenBy(status.st_mode);
   if (error == 0 && !keeps_permissions && given != status.st_mode && remote_.GetStatus(path, &there) == 0)
-    wanted.st_mode &= ForOthers(there, given);
+    wanted.st_mode &= ForOthers(there, status, given);
   for (const std::string& folder : FoldersAbove(path))  // somebody may have just made it private, for this
     if (error == 0 && files_.IsUntold(folder)) (void)TellPermissions(folder);
   if (error == 0) wanted.st_mode &= ForThoseHere(path);
@@ -202,7 +204,7 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
       // Somebody else has put one there, perhaps for himself.
       const Owner owner = remote_.WithList(path, OwnerOf(theirs));
       if (is_only_here || files_.OwnerThere(path).HasOtherNumber(owner)) given = 0;
-      if (error == 0) there.st_mode &= ForOthers(theirs, given);
+      if (error == 0) there.st_mode &= ForOthers(theirs, status, given);
     }
     if (error == 0) error = UnlessOthers(remote_.SetAttributes(path, there, keeps_permissions));
     if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
@@ -235,7 +237,8 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
   if (int error = files_.Remember(path, {now, VersionOf(status)})) return error;
   files_.NoteChangeTime(path, 0);
   struct stat wanted = status;
-  if (now != Version()) wanted.st_mode &= ForOthers(there, files_.Permissions(path).GivenBy(status.st_mode));
+  if (now != Version())
+    wanted.st_mode &= ForOthers(there, status, files_.Permissions(path).GivenBy(status.st_mode));
   int error = remote_.SetAttributes(path, wanted, keeps_permissions, &known.changed);
   if (error == EPERM) error = files_.Remember(path, {now, now});
   if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);

@@ -670,6 +670,17 @@ os.rename("mnt/will.new", "mnt/will")' &
   done
 fi
 
+# Nor for his group, when somebody here has let another one read it, which the remote doesn't hear of.
+if [ "$(id -u)" = 0 ]; then
+  (umask 77 && echo his >remote/pact)
+  chown 1:1 remote/pact
+  await shows mnt/pact his
+  chgrp 2 mnt/pact
+  chmod 640 mnt/pact
+  await has mnt/pact 600
+  has remote/pact 600
+fi
+
 # Nor for his group, when his document had a list that only let somebody else read it.
 set_list() { # FILE and what its owner, user 3, its group, the latter two at most, and all others may do
   /usr/bin/python3 -c '
@@ -969,8 +980,10 @@ echo newer >$folder/plan
 shows mnt/1/2/3/plan newer
 echo newest >$folder/plan
 await shows mnt/1/2/3/plan newest
-chmod 700 $folder
-await has mnt/1/2/3 700
+for permissions in 700 750 700; do
+  chmod $permissions $folder
+  await has mnt/1/2/3 $permissions
+done
 
 # Who looks into a folder that has just come finds what is in it, at each depth.
 mkdir -p new/inner
