@@ -197,6 +197,7 @@ int RemoteDrive::Create(const std::string& path, Event& event) {
   if (int error = AnswerHere(FUSE_Event_Create, event)) return error;
   const int error = Open(path, nullptr, event.Int64(FUSE_Create_FileHandle), Now());
   if (error == 0) news_.Note(path, News::kIsNew);
+  if (error == 0) NoteBackupsOwner(path, path);
   if (error == 0) saved_elsewhere_.NoteMade(names_.Caller());
   return error;
 }

@@ -104,6 +104,7 @@ class RemoteDrive {
   void NoteFolderMoved(const std::string& from, const std::string& to);
   void KeepBackups();
   int KeepBackupOf(const std::string& document, int result);  // the same result
+  void NoteBackupsOwner(const std::string& path, const std::string& document);
   int KeepBackup(const std::string& path);
   void EndShared();
   void KeepTheirs(const std::string& path);

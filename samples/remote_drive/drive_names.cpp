@@ -115,6 +115,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
     NoteOwner(last);
     files_.NoteOwner(from, files_.OwnerThere(last));
   }
+  if (!replaces && news_.IsNew(from)) NoteBackupsOwner(from, to);
   older_texts_.SendBeforeMove(from, to, former_names_.Has(to), replaces);
   const int error = RenameUndisturbed(from, to, flags, began);
   std::string replaced;
@@ -223,7 +224,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     for (const std::string& path : {from, to}) remote_.GiveUp(path);  // the cache sends it anew
     news_.Move(from, to, replaces);
     pieces_.Move(from, to);
-    former_names_.Note(to, is_there ? from : "", number);
+    former_names_.Note(to, is_there ? from : "", number, names_.Caller());
     if (files_.Look(to, &status) == 0 && S_ISDIR(status.st_mode)) NoteFolderMoved(from, to);
     ++renamed_;
     const std::lock_guard lock(mutex_);

@@ -64,6 +64,12 @@ int RemoteDrive::KeepBackupOf(const std::string& document, int result) {
   return result;
 }
 
+// The next version is its owner's and group's, too: what the program sets of that stays here.
+void RemoteDrive::NoteBackupsOwner(const std::string& path, const std::string& document) {
+  const std::string backup = former_names_.FindBackup(document, names_.Caller());
+  if (!backup.empty()) files_.NoteOwner(path, files_.OwnerThere(backup));
+}
+
 int RemoteDrive::KeepBackup(const std::string& path) {
   if (IsHidden(path) || files_.TakenAlong(path).empty()) return 0;
   if (SavedAs(path).empty() || files_.HasChanges(path)) return EAGAIN;  // it may be none yet

@@ -11,15 +11,15 @@
 class FormerNames {
  public:
   // `from` is "" for a file that the remote doesn't have, `there` the number that it has on the remote.
-  void Note(const std::string& path, const std::string& from, ino_t there = 0) {
+  void Note(const std::string& path, const std::string& from, ino_t there = 0, pid_t program = 0) {
     const std::lock_guard lock(mutex_);
     std::erase_if(names_, [&](const Renamed& renamed) { return renamed.path == path; });
-    if (!from.empty()) names_.push_back({path, from, there});
+    if (!from.empty()) names_.push_back({path, from, there, program});
     if (names_.size() > kMost) names_.pop_front();
   }
   void NoteDeleted(const std::string& path) {
     const std::lock_guard lock(mutex_);
-    names_.push_back({"", path, 0});
+    names_.push_back({"", path, 0, 0});
     if (names_.size() > kMost) names_.pop_front();
   }
   // Others have changed the remote's file: another one that they have put there never had the former name.
@@ -40,6 +40,13 @@ class FormerNames {
                                     [&](const Renamed& renamed) { return renamed.from == from; });
     return found != names_.rend() ? found->path : "";
   }
+  // The same, if this program has renamed it: what it then makes by the old name is the next version, and that one its backup.
+  std::string FindBackup(const std::string& document, pid_t program) const {
+    const std::string path = FindNewName(document);
+    const std::lock_guard lock(mutex_);
+    const auto found = std::ranges::find(names_, path, &Renamed::path);
+    return found != names_.end() && found->program == program ? path : "";
+  }
   std::string Find(const std::string& path) const {
     const std::lock_guard lock(mutex_);
     const auto found = std::ranges::find(names_, path, &Renamed::path);
@@ -52,6 +59,7 @@ class FormerNames {
   struct Renamed {
     std::string path, from;
     ino_t there;
+    pid_t program;
   };
   mutable std::mutex mutex_;
   std::deque<Renamed> names_;

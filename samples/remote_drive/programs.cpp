@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cctype>
 #include <chrono>
 #include <filesystem>
@@ -17,6 +18,7 @@
 #include <thread>
 
 #include "../shared/mounts.h"
+#include "../shared/now.h"
 #include "try_now.h"
 
 namespace fs = std::filesystem;
@@ -76,11 +78,14 @@ void ForEachProcess(const std::function<void(const fs::path& process)>& call) {
 }
 
 // Many programs close a file once they have mapped it. The system makes who asks for that wait for a program that hangs, perhaps for
-// ever: so a thread of its own asks, and no second one meanwhile.
-Use::Access MappedBy(const Names& names) {
-  constexpr std::chrono::seconds kLongest{1};
+// ever: so a thread of its own asks, and no second one meanwhile. On a busy machine it may only take long: as long as nobody can tell,
+// the file may be changed so, and would lose that to a newer version.
+Use::Access MappedBy(const Names& names, std::chrono::milliseconds longest) {
+  constexpr std::chrono::seconds kHangs{10};
   static std::binary_semaphore asking{1};
-  if (!asking.try_acquire_for(kLongest)) return Use::kUnseen;
+  static std::atomic<std::chrono::nanoseconds> asked{};
+  if (!asking.try_acquire_for(longest)) return Now() > asked.load() + kHangs ? Use::kUnseen : Use::kChanges;
+  asked = Now();
   auto answer = std::make_shared<std::promise<Use::Access>>();
   std::future<Use::Access> access = answer->get_future();
   const bool is_asked = TryNow([&] {
@@ -93,7 +98,7 @@ Use::Access MappedBy(const Names& names) {
     }).detach();
   });
   if (!is_asked) asking.release();
-  return is_asked && access.wait_for(kLongest) == std::future_status::ready ? access.get() : Use::kUnseen;
+  return is_asked && access.wait_for(longest) == std::future_status::ready ? access.get() : Use::kChanges;
 }
 
 }  // namespace
@@ -130,7 +135,7 @@ std::string WithoutMark(std::string name) {
   return name;
 }
 
-Use UseOf(const std::string& folder, const std::string& file) {
+Use UseOf(const std::string& folder, const std::string& file, std::chrono::milliseconds longest) {
   Use use;
   const Names names = NamesOf(folder, file);
   ForEachProcess([&](const fs::path& process) {
@@ -143,7 +148,7 @@ Use UseOf(const std::string& folder, const std::string& file) {
     }
   });
   if (use.access == Use::kChanges) return use;
-  const Use::Access mapped = MappedBy(names);
+  const Use::Access mapped = MappedBy(names, longest);
   if (mapped != Use::kUnseen) use.read_to = 0;
   use.access = std::max(use.access, mapped);
   return use;

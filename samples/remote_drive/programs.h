@@ -26,8 +26,10 @@ struct Use {
   std::string name;
 };
 
-// `file` is its whole path, below the folder in which its file system is mounted.
-Use UseOf(const std::string& folder, const std::string& file);
+// `file` is its whole path, below the folder in which its file system is mounted. While it takes longer to find who has mapped it, it
+// counts as changed.
+Use UseOf(const std::string& folder, const std::string& file,
+          std::chrono::milliseconds longest = std::chrono::seconds(1));
 
 std::chrono::nanoseconds StartOf(pid_t program);  // by Now(); 0 for one that can't be seen
 std::vector<pid_t> WithStarters(pid_t program);   // itself, who has started it, and so on

@@ -679,6 +679,9 @@ if [ "$(id -u)" = 0 ]; then
   chmod 640 mnt/pact
   await has mnt/pact 600
   has remote/pact 600
+  sed -i.bak s/his/ours/ mnt/pact # what a backup is made of stays his, too
+  await shows remote/pact ours
+  test "$(stat -c %u:%g remote/pact)" = 1:1
 fi
 
 # Nor for his group, when his document had a list that only let somebody else read it.
@@ -980,7 +983,7 @@ echo newer >$folder/plan
 shows mnt/1/2/3/plan newer
 echo newest >$folder/plan
 await shows mnt/1/2/3/plan newest
-for permissions in 700 750 700; do
+for permissions in 2700 2750 2700; do
   chmod $permissions $folder
   await has mnt/1/2/3 $permissions
 done

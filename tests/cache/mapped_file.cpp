@@ -14,6 +14,7 @@
 
 #include "platform/files/temp_folder.h"
 #include "remote_drive/drive.h"
+#include "remote_drive/programs.h"
 
 namespace {
 
@@ -89,4 +90,11 @@ TEST_CASE("what was changed through a mapping doesn't get into the remote's newe
   drive.LeaveVolume();
   TarnConnect_FUSE_Destroy(volume);
   CHECK(drive.Close() == "");
+}
+
+TEST_CASE("a file counts as changed while nobody can tell who has mapped it") {
+  const tarn::platform::TempFolder folder;
+  std::ofstream(folder.Host("letter")) << "old";
+  CHECK(UseOf(folder.Host(), folder.Host("letter"), std::chrono::milliseconds(0)).access == Use::kChanges);
+  CHECK(UseOf(folder.Host(), folder.Host("letter")).access == Use::kUnseen);
 }
