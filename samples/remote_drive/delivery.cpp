@@ -19,7 +19,8 @@ static mode_t ForOthers(const struct stat& there, const struct stat& here, mode_
 // `last` is for a new file that of the one that it replaces, if any. Who has missed a version goes by an older one, which may have been
 // somebody else's.
 static Owner NextOwner(Owner last, bool is_new, bool has_missed_one) {
-  if (is_new && last.number == 0) return {.number = Owner::kNew, .has_other_user = 1, .has_other_group = 1};
+  if (is_new && last.number == 0)
+    return {.number = Owner::kNew, .kept_back = last.kept_back, .has_other_user = 1, .has_other_group = 1};
   const bool had_other_group = last.has_other_group != 0 || last.has_other_list != 0;
   if (!has_missed_one || (last.has_other_user == 0 && !had_other_group)) return last;
   last.number = Owner::kNew;

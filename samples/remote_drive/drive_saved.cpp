@@ -64,10 +64,18 @@ int RemoteDrive::KeepBackupOf(const std::string& document, int result) {
   return result;
 }
 
-// The next version is its owner's and group's, too: what the program sets of that stays here.
+// The next version is its owner's and group's, too: what the program sets of that stays here. It also gives it the permissions of the last
+// one, and hasn't seen whom somebody there has just shut out.
 void RemoteDrive::NoteBackupsOwner(const std::string& path, const std::string& document) {
   const std::string backup = former_names_.FindBackup(document, names_.Caller());
-  if (!backup.empty()) files_.NoteOwner(path, files_.OwnerThere(backup));
+  if (backup.empty()) return;
+  Owner owner = files_.OwnerThere(backup);
+  struct stat here, there;
+  if (remote_.Answers() && files_.Look(backup, &here) == 0 && remote_.GetStatus(backup, &there) == 0) {
+    const mode_t shown = here.st_mode & ~files_.Permissions(backup).GivenBy(here.st_mode);
+    owner.kept_back |= shown & ~there.st_mode & PermissionsNote::kOthers;
+  }
+  files_.NoteOwner(path, owner);
 }
 
 int RemoteDrive::KeepBackup(const std::string& path) {

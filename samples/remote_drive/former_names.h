@@ -34,18 +34,11 @@ class FormerNames {
     return std::ranges::find(names_, name, &Renamed::from) != names_.end();
   }
   // The one that had it last; "" for none, as the next one.
-  std::string FindNewName(const std::string& from) const {
-    const std::lock_guard lock(mutex_);
-    const auto found = std::find_if(names_.rbegin(), names_.rend(),
-                                    [&](const Renamed& renamed) { return renamed.from == from; });
-    return found != names_.rend() ? found->path : "";
-  }
+  std::string FindNewName(const std::string& from) const { return FindLast(from).path; }
   // The same, if this program has renamed it: what it then makes by the old name is the next version, and that one its backup.
   std::string FindBackup(const std::string& document, pid_t program) const {
-    const std::string path = FindNewName(document);
-    const std::lock_guard lock(mutex_);
-    const auto found = std::ranges::find(names_, path, &Renamed::path);
-    return found != names_.end() && found->program == program ? path : "";
+    const Renamed last = FindLast(document);
+    return last.program == program ? last.path : "";
   }
   std::string Find(const std::string& path) const {
     const std::lock_guard lock(mutex_);
@@ -58,9 +51,16 @@ class FormerNames {
 
   struct Renamed {
     std::string path, from;
-    ino_t there;
-    pid_t program;
+    ino_t there = 0;
+    pid_t program = 0;
   };
+  Renamed FindLast(const std::string& from) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = std::find_if(names_.rbegin(), names_.rend(),
+                                    [&](const Renamed& renamed) { return renamed.from == from; });
+    return found != names_.rend() ? *found : Renamed{};
+  }
+
   mutable std::mutex mutex_;
   std::deque<Renamed> names_;
 };

@@ -20,8 +20,10 @@ Holder Holders::Find(const std::string& path, std::optional<DatabaseLock>* lock)
       start.empty() && here.st_size > 0 && (HasFollowed(path, &last) || here.st_size <= LocalFiles::kSmall);
   if (last.is_database) return FindForDatabase(path, last, is_lost, use, lock);
   if (use.access == Use::kAdds || (is_lost && last.pieces.empty())) return Follow(path, {});
-  // What isn't here of a large one nobody has any more: then who changes it hears so.
-  if (use.access == Use::kChanges) return files_.LacksSome(path) ? Holder::kGoesOn : Holder::kChanges;
+  // What isn't here of a large one nobody has any more: then who changes it hears so, unless he does that through a mapping.
+  if (use.access == Use::kChanges)
+    return files_.LacksSome(path) && !MayChangeMapping(folder_, folder_ + path) ? Holder::kGoesOn
+                                                                                : Holder::kChanges;
   Followed there;
   const bool is_added_to = IsAddedTo(path, here.st_size, use.read_to >= here.st_size, &there);
   return is_added_to ? Follow(path, there) : Holder::kGoesOn;

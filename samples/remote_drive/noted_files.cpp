@@ -109,7 +109,7 @@ void NotedFiles::NoteOwner(const std::string& path, Owner owner) {
   const bool is_known = last.number != 0;
   if (owner.list == 0) {
     owner.list = last.list;
-    owner.kept_back = last.kept_back;
+    owner.kept_back |= last.kept_back;
   }
   owner.has_other_user |= last.has_other_user | (is_known && last.user != owner.user);
   owner.has_other_group |= last.has_other_group | (is_known && last.group != owner.group);

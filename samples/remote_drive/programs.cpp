@@ -153,3 +153,7 @@ Use UseOf(const std::string& folder, const std::string& file, std::chrono::milli
   use.access = std::max(use.access, mapped);
   return use;
 }
+
+bool MayChangeMapping(const std::string& folder, const std::string& file) {
+  return MappedBy(NamesOf(folder, file), kLongestLook) == Use::kChanges;
+}

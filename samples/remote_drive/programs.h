@@ -26,10 +26,15 @@ struct Use {
   std::string name;
 };
 
+constexpr std::chrono::milliseconds kLongestLook{1000};
+
 // `file` is its whole path, below the folder in which its file system is mounted. While it takes longer to find who has mapped it, it
 // counts as changed.
 Use UseOf(const std::string& folder, const std::string& file,
-          std::chrono::milliseconds longest = std::chrono::seconds(1));
+          std::chrono::milliseconds longest = kLongestLook);
+
+// The same for a mapping alone, which may be written to.
+bool MayChangeMapping(const std::string& folder, const std::string& file);
 
 std::chrono::nanoseconds StartOf(pid_t program);  // by Now(); 0 for one that can't be seen
 std::vector<pid_t> WithStarters(pid_t program);   // itself, who has started it, and so on

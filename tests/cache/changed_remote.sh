@@ -470,6 +470,14 @@ for file in remote/prices*; do
   if grep -q secret "$file"; then has "$file" 600; fi
 done
 
+# Nor does who keeps the last one as a backup.
+echo old >mnt/quotes
+await shows remote/quotes old
+chmod 600 remote/quotes
+sed -i~ s/old/ours/ mnt/quotes
+await shows remote/quotes ours
+has remote/quotes 600
+
 # Nor does who makes a folder private, and then a document in it anew.
 mkdir mnt/pay
 echo public >mnt/pay/1
@@ -730,6 +738,19 @@ if set_list manors 7 0 5 5 5; then
   has remote/manors/deed 600
 fi
 
+# Nor when the folder is only here by now, and made anew for both without that list.
+mkdir estates
+if set_list estates 7 0 5 5 5; then
+  echo his >estates/deed
+  mv estates remote
+  await shows mnt/estates/deed his
+  echo ours >>mnt/estates/deed
+  echo new >mnt/estates/plan
+  mv remote/estates remote/old-estates
+  await grep -q ours remote/estates/deed
+  has remote/estates 700
+fi
+
 # Nor is what he has just put in a folder of his own open beside that, while a program still has it open when it is deleted here.
 mkdir remote/essays
 echo his >remote/essays/draft
@@ -753,6 +774,22 @@ echo ours >&5
 exec 5>&-
 await grep -q ours remote/memoirs/page
 has remote/memoirs/page 600
+
+# Nor what they save there while the drive still shows what was in the private one.
+mkdir -m 700 remote/trust-{1..12}
+for i in {1..12}; do echo his >remote/trust-$i/page; done
+for i in {1..12}; do await shows mnt/trust-$i/page his; done
+for i in {1..12}; do mv remote/trust-$i remote/old-trust-$i; done
+mkdir remote/trust-{1..12}
+for i in {1..12}; do
+  echo ours | dd of=mnt/trust-$i/page conv=notrunc,nocreat oflag=append status=none 2>/dev/null || break
+  sleep 0.5
+done
+test "$i" -gt 1
+while [ $((--i)) -gt 0 ]; do
+  await grep -q ours remote/trust-$i/page
+  has remote/trust-$i/page 600
+done
 
 # What a program there writes through a mapping changes no time for half a minute: it shows nevertheless, and stays when it is replaced.
 write_mapped() { # FILE

@@ -37,14 +37,24 @@ std::string ReadAll(const fs::path& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
+std::string WritersOf(const std::string& text) {
+  std::string writers;
+  for (const char writer : {'m', 't'})
+    if (text.find(writer) != std::string::npos) writers += writer;
+  return writers;
+}
+
 }  // namespace
 
-TEST_CASE("what was changed through a mapping doesn't get into the remote's newer version") {
-  constexpr size_t kPage = 4096, kSize = 2 * kPage;
+TEST_CASE("what was changed through a mapping is neither lost nor gets into the remote's newer version") {
+  constexpr size_t kPage = 4096;
+  size_t size = 2 * kPage;
+  SUBCASE("of a document that is here as a whole") {}
+  SUBCASE("of a large one, whose rest nobody has any more") {
+    size = 16 << 20;
+  }
   const tarn::platform::TempFolder folder, place, at;
-  const std::string old(kSize, 'o'), theirs(kSize, 't'),
-      ours = std::string(kPage, 'o') + std::string(kPage, 'm');
-  std::ofstream(folder.Host("letter")) << old;
+  std::ofstream(folder.Host("letter")) << std::string(size, 'o');
   fs::create_directory(place.Host("names"));
   Remote remote(folder.Host().c_str(), place.Host(), false, 0);
   RemoteDrive drive(remote, place.Host(), fs::canonical(at.Host()));
@@ -53,7 +63,7 @@ TEST_CASE("what was changed through a mapping doesn't get into the remote's newe
   drive.SetVolume(volume);
   REQUIRE(Call(volume, FUSE_Method_Initialize, "{3C0E8B7A-5D12-4F6E-A9B4-1F7C62D8E054}") == 0);
   for (const char* setting : RemoteDrive::kSettings) REQUIRE(Call(volume, FUSE_Method_Config, setting) == 0);
-  std::set<std::string> there;
+  std::set<std::string> there;  // who has written each version
   const bool is_mounted =
       access("/dev/fuse", R_OK | W_OK) == 0 && Call(volume, FUSE_Method_Mount, at.Host().c_str()) == 0;
   if (is_mounted) {
@@ -62,16 +72,16 @@ TEST_CASE("what was changed through a mapping doesn't get into the remote's newe
     const pid_t program = fork();
     if (program == 0) {
       const int file = open(letter.c_str(), O_RDWR | O_CLOEXEC);
-      void* const mapped = mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+      void* const mapped = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
       if (mapped == MAP_FAILED) _exit(1);
       close(file);
-      std::fill_n(static_cast<char*>(mapped) + kPage, kPage, 'm');
+      std::fill_n(static_cast<char*>(mapped), kPage, 'm');
       // The drive compares both sides after five seconds. Should that be too short, the change arrives before, and is kept in any case.
       sleep(8);
-      _exit(munmap(mapped, kSize));
+      _exit(munmap(mapped, size));
     }
     std::this_thread::sleep_for(std::chrono::seconds(1));
-    std::ofstream(folder.Host("new")) << theirs;
+    std::ofstream(folder.Host("new")) << std::string(size, 't');
     fs::rename(folder.Host("new"), folder.Host("letter"));
     int status = 1;
     CHECK(waitpid(program, &status, 0) == program);
@@ -81,9 +91,10 @@ TEST_CASE("what was changed through a mapping doesn't get into the remote's newe
       drive.KeepInTouch();
       there.clear();
       for (const auto& entry : fs::directory_iterator(folder.Host()))
-        if (entry.path().filename().string().starts_with("letter")) there.insert(ReadAll(entry.path()));
+        if (entry.path().filename().string().starts_with("letter"))
+          there.insert(WritersOf(ReadAll(entry.path())));
     }
-    CHECK(there == std::set<std::string>{ours, theirs});
+    CHECK(there == std::set<std::string>{"m", "t"});
   } else {
     MESSAGE("no mount here");
   }
