@@ -125,6 +125,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
         files_.SendNow(path);  // the others have none
       files_.Close(path);
       readers_.Close(path);
+      SaveIfCut(path, true);
       return result;
     }
     case FUSE_Event_ReadDir: {
@@ -141,8 +142,11 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     }
     case FUSE_Event_Read:
       return ReadOpened(path, event);
-    case FUSE_Event_Write:
-      return Write(path, event);
+    case FUSE_Event_Write: {
+      const int result = Write(path, event);
+      if (result > 0) SaveIfCut(path, false);
+      return result;
+    }
     case FUSE_Event_Truncate:
       return Truncate(path, event);
     case FUSE_Event_FSync: {
@@ -392,7 +396,24 @@ int RemoteDrive::Truncate(const std::string& path, Event& event) {
           ErrnoOf(files_.cache().Do(TarnCache_Method_SetFileSize, {Address(path), Address(&size), kZeros})))
     return -error;
   news_.Note(path);
+  {
+    const std::lock_guard lock(mutex_);
+    cut_[path] = event.Int64(FUSE_Truncate_FileHandle) == 0;
+  }
   return ShowSize(path, event.Int64(FUSE_Truncate_FileHandle));
+}
+
+// What was in the file before is gone at once, however safe it was, and what is written next would only be safe after a second: a program
+// that saves each second anew would lose all. Who has opened the file to cut it, as most do, closes it soon. Unless others have it open,
+// too, the cache saves it then.
+void RemoteDrive::SaveIfCut(const std::string& path, bool is_closed) {
+  {
+    const std::lock_guard lock(mutex_);
+    const auto cut = cut_.find(path);
+    if (cut == cut_.end() || (cut->second && !is_closed)) return;
+    cut_.erase(cut);
+  }
+  if (files_.IsOpen(path)) (void)files_.Save(path);  // else the cache tries again
 }
 
 void RemoteDrive::ForgetChanging() {

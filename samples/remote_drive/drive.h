@@ -74,6 +74,7 @@ class RemoteDrive {
   int Write(const std::string& path, Event& event);
   bool TakeNewer(const std::string& path, int64_t* offset);
   int Truncate(const std::string& path, Event& event);
+  void SaveIfCut(const std::string& path, bool is_closed);
   int ShowSize(const std::string& path, int64_t handle);
   int UnlinkHere(const std::string& path);
   void LetSystemForget();
@@ -151,6 +152,7 @@ class RemoteDrive {
 
   std::mutex mutex_;                             // guards all below, and the sizes here
   std::set<std::string> changing_;               // open files that programs have begun to change
+  std::map<std::string, bool> cut_;              // and whether by who has opened them just for that
   std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
   std::set<std::string> left_;                   // hidden names that nobody else will end
   std::set<std::string> backups_;                // perhaps: they were renamed here

@@ -170,3 +170,21 @@ start
 arrive
 test "$(cat remote/again/1)" = second
 stop -TERM
+
+start # a text that was safe isn't lost with the next one, either, although another program has the file open
+echo first >mnt/again/1
+arrive
+touch remote/.offline
+sleep 1.5
+exec 5<mnt/again/1
+echo second >mnt/again/1
+sync mnt/again/1
+echo third >mnt/again/1
+stop -KILL
+exec 5<&-
+for _ in $(seq 100); do mountpoint -q mnt || break; sleep 0.1; done
+rm remote/.offline
+start
+arrive
+test "$(cat remote/again/1)" = third
+stop -TERM
