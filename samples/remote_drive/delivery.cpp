@@ -138,6 +138,7 @@ void Delivery::TellNews(const std::string& path) {
   struct stat status;
   const bool is_folder = files_.Look(path, &status) == 0 && S_ISDIR(status.st_mode);
   int error = 0;
+  News::Item news;
   {
     // A file's size must not arrive beside its bytes.
     const NameGate::Pass pass(gate_, is_folder ? NameGate::kTransfer : NameGate::kChange, {path});
@@ -147,7 +148,7 @@ void Delivery::TellNews(const std::string& path) {
       if (news_.Has(path)) (void)TellPermissions(path);  // what is private can't wait
       return;
     }
-    News::Item news = news_.Take(path);
+    news = news_.Take(path);
     if (news.empty()) return;                                                   // they have
     if (!TryNow([&] { error = Tell(path, news.mapped()); })) error = ENETDOWN;  // the next time
     if (error != 0 && error != kOnlyWhole) KeepNews(std::move(news), error);
@@ -156,7 +157,19 @@ void Delivery::TellNews(const std::string& path) {
   }
   if (error != kOnlyWhole) return;
   const NameGate::Pass pass(writing_, NameGate::kChange, {path});
-  if (files_.IsOpen(path) || files_.SendAnew(path) != 0) news_.Note(path);
+  // A program may have just emptied it, and is about to write the next text.
+  if (files_.IsOpen(path)) return news_.PutBack(std::move(news));
+  error = SendWhole(path);
+  if (error != 0) KeepNews(std::move(news), error);
+}
+
+int Delivery::SendWhole(const std::string& path) {
+  struct stat status;
+  if (int error = files_.Look(path, &status)) return error;
+  if (status.st_size > 0) return files_.SendAnew(path);
+  const NameGate::Pass pass(gate_, NameGate::kChange, {path});
+  const int error = Change(path, [&] { return remote_.Send(path, 0, nullptr, 0); });
+  return error != 0 ? error : End(path);
 }
 
 // Whether nothing but its permissions and times may have changed, although a program has it open.
@@ -226,11 +239,7 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
   // What counts as sent may not have arrived, and of an empty file nobody can tell.
   const bool is_deleted = kind != News::kIsNew && now == Version() && status.st_size > 0;
   const bool is_known = known.Has(now) && !is_deleted;
-  if (status.st_size != known.sent.size || (is_known && status.st_size != now.size)) {
-    if (status.st_size > 0) return kOnlyWhole;
-    const int error = Change(path, [&] { return remote_.Send(path, 0, nullptr, 0); });
-    return error != 0 ? error : End(path);
-  }
+  if (status.st_size != known.sent.size || (is_known && status.st_size != now.size)) return kOnlyWhole;
   if (!is_known) {  // it will go or show here instead, with the permissions that were set here
     const int error = now == Version() ? 0 : TellPermissions(path);
     return error == EPERM || error == EACCES ? 0 : error;  // it is somebody else's

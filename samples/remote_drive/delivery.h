@@ -39,6 +39,7 @@ class Delivery {
   int RememberSent(const std::string& path, const KnownVersions& known);
   void KeepNews(News::Item news, int error);
   int Tell(const std::string& path, News::Kind kind);
+  int SendWhole(const std::string& path);
 
   Remote& remote_;
   LocalFiles& files_;

@@ -52,8 +52,13 @@ RemoteDrive::RemoteDrive(Remote& remote, const std::string& place, const std::st
 
 int32_t RemoteDrive::OnCacheEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
                                   int32_t* lengths) {
+  constexpr int kUntilWritten = 2;
   auto* drive = reinterpret_cast<RemoteDrive*>(static_cast<intptr_t>(user_data));
-  drive->transfers_.OnCacheEvent(event_id, Event(count, values, lengths));
+  Event event(count, values, lengths);
+  if (event_id == TarnCache_Event_BeforeFlush &&
+      drive->AwaitsMapped(event.Text(TarnCache_BeforeFlush_FileId)))
+    return event.Set(TarnCache_BeforeFlush_Postpone, kUntilWritten), 0;
+  drive->transfers_.OnCacheEvent(event_id, event);
   if (event_id == TarnCache_Event_WriteData) drive->ForgetChanging();  // the cache may drop what has arrived
   return 0;
 }
@@ -125,7 +130,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
         files_.SendNow(path);  // the others have none
       files_.Close(path);
       readers_.Close(path);
-      SaveIfCut(path, true);
+      if (cut_files_.TakeClosed(path) && files_.IsOpen(path)) (void)files_.Save(path);
       return result;
     }
     case FUSE_Event_ReadDir: {
@@ -144,7 +149,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       return ReadOpened(path, event);
     case FUSE_Event_Write: {
       const int result = Write(path, event);
-      if (result > 0) SaveIfCut(path, false);
+      if (result > 0 && cut_files_.TakeWritten(path)) (void)files_.Save(path);  // else the cache tries again
       return result;
     }
     case FUSE_Event_Truncate:
@@ -162,37 +167,44 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       return Remove(path, event_id, event);
     case FUSE_Event_Rename:
       return KeepBackupOf(made, -Rename(path, made, static_cast<unsigned>(event.Int(FUSE_Rename_Flags))));
-    case FUSE_Event_UTime: {
-      struct stat status;
-      const bool is_file = files_.Look(path, &status) == 0 && S_ISREG(status.st_mode);
-      if (int error = is_file ? BeginChange(path, false) : 0) return error;
-      [[fallthrough]];
-    }
+    case FUSE_Event_UTime:
     case FUSE_Event_MkDir:
     case FUSE_Event_Chmod:
-    case FUSE_Event_Chown: {
-      const bool is_as_there = !news_.Has(path) && !files_.HasChanges(path);
-      if (event_id == FUSE_Event_Chmod && is_as_there && remote_.IsOthers(path)) return -EPERM;
-      const bool lets_in =
-          event_id == FUSE_Event_Chmod &&
-          older_texts_.SendBeforeChmod(path, static_cast<mode_t>(event.Int(FUSE_Chmod_Mode)));
-      news_.NoteOwn(path);
-      if (event_id == FUSE_Event_Chmod) files_.NoteOwnPermissions(path);
-      const int error = AnswerHere(event_id, event);
-      if (event_id == FUSE_Event_UTime) files_.KeepTimeStep(files_.names().Open(path, O_PATH).Get());
-      struct stat status;
-      if (error == 0 && event_id == FUSE_Event_MkDir)
-        files_.NoteOnlyHere(path);
-      else if (error == 0 && files_.Look(path, &status) == 0 && S_ISDIR(status.st_mode))
-        files_.NoteUntold(path, true);
-      if (error == 0) news_.Note(path);
-      // Others may save there for few.
-      if (error == 0 && lets_in && remote_.Answers()) delivery_.TellNews(path);
-      return error;
-    }
+    case FUSE_Event_Chown:
+      return SetAttributes(path, event_id, event);
     default:
       return AnswerHere(event_id, event);
   }
+}
+
+int RemoteDrive::SetAttributes(const std::string& path, int32_t event_id, Event& event) {
+  struct stat before, now = {};
+  const bool is_there = files_.Look(path, &before) == 0, sets_mode = event_id == FUSE_Event_Chmod;
+  if (event_id == FUSE_Event_UTime && is_there && S_ISREG(before.st_mode))
+    if (int error = BeginChange(path, false)) return error;
+  const bool is_as_there = !news_.Has(path) && !files_.HasChanges(path);
+  if (sets_mode && is_as_there && remote_.IsOthers(path)) return -EPERM;
+  const bool lets_in =
+      sets_mode && older_texts_.SendBeforeChmod(path, static_cast<mode_t>(event.Int(FUSE_Chmod_Mode)));
+  news_.NoteOwn(path);
+  if (sets_mode) files_.NoteOwnPermissions(path);
+  const int error = AnswerHere(event_id, event);
+  if (event_id == FUSE_Event_UTime) files_.KeepTimeStep(files_.names().Open(path, O_PATH).Get());
+  if (error != 0) return error;
+  if (event_id == FUSE_Event_MkDir)
+    files_.NoteOnlyHere(path);
+  else if (files_.Look(path, &now) == 0 && S_ISDIR(now.st_mode))
+    files_.NoteUntold(path, true);
+  news_.Note(path);
+  // Others may save there for few.
+  if (lets_in && remote_.Answers()) delivery_.TellNews(path);
+  // Or rename it at once, and then nobody would know whom this shuts out.
+  if (sets_mode && is_there && (before.st_mode & ~now.st_mode & PermissionsNote::kOthers) != 0 &&
+      remote_.Answers()) {
+    const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
+    (void)delivery_.TellPermissions(path);
+  }
+  return 0;
 }
 
 // Until it is open and noted it would pass for an empty file that the others should have, or for one that they have deleted.
@@ -396,24 +408,20 @@ int RemoteDrive::Truncate(const std::string& path, Event& event) {
           ErrnoOf(files_.cache().Do(TarnCache_Method_SetFileSize, {Address(path), Address(&size), kZeros})))
     return -error;
   news_.Note(path);
-  {
-    const std::lock_guard lock(mutex_);
-    cut_[path] = event.Int64(FUSE_Truncate_FileHandle) == 0;
-  }
+  cut_files_.Note(path, event.Int64(FUSE_Truncate_FileHandle) == 0);
   return ShowSize(path, event.Int64(FUSE_Truncate_FileHandle));
 }
 
-// What was in the file before is gone at once, however safe it was, and what is written next would only be safe after a second: a program
-// that saves each second anew would lose all. Who has opened the file to cut it, as most do, closes it soon. Unless others have it open,
-// too, the cache saves it then.
-void RemoteDrive::SaveIfCut(const std::string& path, bool is_closed) {
-  {
+// Once for each time that the file is sent: others would get zeros, or half of it.
+bool RemoteDrive::AwaitsMapped(const std::string& path) {
+  const auto is_asked = [&](bool is_new) {
     const std::lock_guard lock(mutex_);
-    const auto cut = cut_.find(path);
-    if (cut == cut_.end() || (cut->second && !is_closed)) return;
-    cut_.erase(cut);
-  }
-  if (files_.IsOpen(path)) (void)files_.Save(path);  // else the cache tries again
+    return is_new ? mapped_.insert(path).second : mapped_.erase(path) > 0;
+  };
+  if (is_asked(false) || !files_.IsBeingWritten(path) || !holders_.MayChangeMapping(path)) return false;
+  (void)is_asked(true);
+  LetSystemForget();
+  return true;
 }
 
 void RemoteDrive::ForgetChanging() {

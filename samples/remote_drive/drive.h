@@ -1,6 +1,6 @@
 // A drive whose files lie on a slow remote. Names, attributes and what files hold are kept on this machine (local_files.h):
-// programs wait for the remote only to read what isn't here yet, to rename and to delete. While it is out of reach the last two
-// fail, and everything else goes on with what is here.
+// programs wait for the remote only to read what isn't here yet, to shut others out, to rename and to delete. While it is out of reach the
+// last two fail, and everything else goes on with what is here.
 //
 // Others may change the remote meanwhile: comparison.h says what becomes of that.
 #pragma once
@@ -16,6 +16,7 @@
 
 #include "../folder_drive/served_folder.h"
 #include "comparison.h"
+#include "cut_files.h"
 #include "delivery.h"
 #include "exchanged_files.h"
 #include "former_names.h"
@@ -74,8 +75,9 @@ class RemoteDrive {
   int Write(const std::string& path, Event& event);
   bool TakeNewer(const std::string& path, int64_t* offset);
   int Truncate(const std::string& path, Event& event);
-  void SaveIfCut(const std::string& path, bool is_closed);
+  bool AwaitsMapped(const std::string& path);
   int ShowSize(const std::string& path, int64_t handle);
+  int SetAttributes(const std::string& path, int32_t event_id, Event& event);  // or makes a folder
   int UnlinkHere(const std::string& path);
   void LetSystemForget();
 
@@ -130,6 +132,7 @@ class RemoteDrive {
   Holders holders_;
   News news_;
   FormerNames former_names_;
+  CutFiles cut_files_;
   SavedElsewhere saved_elsewhere_;
   NameGate gate_;
   // Passed before the other one. Who opens a file only for a moment, or takes its name, has it for himself.
@@ -152,7 +155,7 @@ class RemoteDrive {
 
   std::mutex mutex_;                             // guards all below, and the sizes here
   std::set<std::string> changing_;               // open files that programs have begun to change
-  std::map<std::string, bool> cut_;              // and whether by who has opened them just for that
+  std::set<std::string> mapped_;                 // what the system has just been asked to write back
   std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
   std::set<std::string> left_;                   // hidden names that nobody else will end
   std::set<std::string> backups_;                // perhaps: they were renamed here

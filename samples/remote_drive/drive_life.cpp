@@ -124,6 +124,7 @@ void RemoteDrive::KeepInTouch() {
   if (is_there) EndHidden();
   if (is_there) KeepBackups();
   if (is_there) EndShared();
+  if (cut_files_.TakeMapped()) LetSystemForget();  // or a kill would leave neither text
   (void)files_.EndLate("");
   files_.disk().KeepReserve();
   const std::vector<std::string> paths = news_.Paths();

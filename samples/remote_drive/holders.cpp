@@ -22,8 +22,7 @@ Holder Holders::Find(const std::string& path, std::optional<DatabaseLock>* lock)
   if (use.access == Use::kAdds || (is_lost && last.pieces.empty())) return Follow(path, {});
   // What isn't here of a large one nobody has any more: then who changes it hears so, unless he does that through a mapping.
   if (use.access == Use::kChanges)
-    return files_.LacksSome(path) && !MayChangeMapping(folder_, folder_ + path) ? Holder::kGoesOn
-                                                                                : Holder::kChanges;
+    return files_.LacksSome(path) && !MayChangeMapping(path) ? Holder::kGoesOn : Holder::kChanges;
   Followed there;
   const bool is_added_to = IsAddedTo(path, here.st_size, use.read_to >= here.st_size, &there);
   return is_added_to ? Follow(path, there) : Holder::kGoesOn;
@@ -32,6 +31,10 @@ Holder Holders::Find(const std::string& path, std::optional<DatabaseLock>* lock)
 bool Holders::MayFollow(const std::string& path, const Version& version) {
   Followed last;
   return !HasFollowed(path, &last) || last.pieces.empty() || last.version == version;
+}
+
+bool Holders::MayChangeMapping(const std::string& path) const {
+  return ::MayChangeMapping(folder_, folder_ + path);
 }
 
 bool Holders::OnlyReadOrAdd(const std::string& path) const {

@@ -35,6 +35,8 @@ class Holders {
   Holder Find(const std::string& path, std::optional<DatabaseLock>* lock);
   // Whether this is the version of which Find has last said kFollows. Of a database any newer one serves.
   bool MayFollow(const std::string& path, const Version& version);
+  // Whether a program may change it without a word: the system writes that back half a minute later.
+  bool MayChangeMapping(const std::string& path) const;
   // Whether the programs that have it open can be seen, and change none of it but its end.
   bool OnlyReadOrAdd(const std::string& path) const;
 

@@ -147,6 +147,11 @@ LocalFiles::Finished::~Finished() {
   files_.finished_.erase(this);
 }
 
+bool LocalFiles::IsBeingWritten(const std::string& path) const {
+  const Descriptor file = names().Open(path, O_RDONLY);
+  return flock(file.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;  // not each disk can
+}
+
 bool LocalFiles::IsHalfWritten(const std::string& path) {
   constexpr int64_t kRest = 20;  // seconds; a little later the cache sends it
   {
@@ -155,11 +160,8 @@ bool LocalFiles::IsHalfWritten(const std::string& path) {
                             [&](const Finished* all) { return std::ranges::count(all->paths_, path) > 0; }))
       return false;
   }
-  const Descriptor file = names().Open(path, O_RDONLY);
   struct stat status;
-  const bool is_locked =
-      flock(file.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;  // not each disk can
-  return is_locked && fstat(file.Get(), &status) == 0 &&
+  return IsBeingWritten(path) && Look(path, &status) == 0 &&
          std::abs(std::time(nullptr) - status.st_mtim.tv_sec) < kRest;
 }
 

@@ -51,6 +51,7 @@ class LocalFiles : public NotedFiles {
   // With the file's descriptor here, before a program changes something through that: until it says that all is written, closes it,
   // or rests, the file may lack the half.
   static void NoteWriting(int descriptor, bool is_writing = true);
+  bool IsBeingWritten(const std::string& path) const;  // by who has it open
   bool IsHalfWritten(const std::string& path);
   // As long as this lives, and `paths` with it, none of these is, whatever their writers may say.
   class Finished {

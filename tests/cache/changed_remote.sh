@@ -206,6 +206,18 @@ exec 5>&-
 await exists "remote/budget *"
 shows remote/budget\ * theirs
 
+# What a program writes to a new file through a mapping that it keeps comes as a whole, although the system doesn't tell of it for minutes.
+/usr/bin/python3 -c '
+import mmap, os, time
+file = os.open("mnt/film", os.O_RDWR | os.O_CREAT)
+os.truncate(file, 4)
+pages = mmap.mmap(file, 4)
+time.sleep(4)
+pages[:] = b"film"
+time.sleep(120)' &
+film=$!
+{ until [ -s remote/film ]; do sleep 0.1; done; cat remote/film >arrived; } &
+
 # Who changes a file bit by bit while others put another one in its place goes on with his own: a mix would be of no use to anybody.
 echo "ours, as it was" >mnt/held
 await test -s remote/held
@@ -297,6 +309,9 @@ exec 5<&- 6>&-
 await grep -q RQLite remote/accounts
 grep -q 'old$' remote/accounts
 grep -q newest remote/accounts\ *
+
+await shows arrived film
+kill $film
 
 # What the drive notes when it has sent a document is no change of that.
 echo new >mnt/draft
@@ -454,7 +469,7 @@ echo wages >mnt/wages
 await shows remote/wages wages
 exec 5<mnt/wages
 chmod 600 mnt/wages
-await has remote/wages 600
+has remote/wages 600
 exec 5<&-
 
 # Who saves a document with the permissions that he has seen doesn't show others what a colleague has just made private.

@@ -172,19 +172,32 @@ test "$(cat remote/again/1)" = second
 stop -TERM
 
 start # a text that was safe isn't lost with the next one, either, although another program has the file open
-echo first >mnt/again/1
+for i in 1 2; do echo first >mnt/again/$i; done
 arrive
 touch remote/.offline
 sleep 1.5
 exec 5<mnt/again/1
 echo second >mnt/again/1
 sync mnt/again/1
+/usr/bin/python3 -c ' # or is written through a mapping, in a file that takes its name
+import mmap, os, time
+file = os.open("mnt/next", os.O_RDWR | os.O_CREAT)
+os.truncate(file, 5)
+pages = mmap.mmap(file, 5)
+pages[:] = b"third"
+os.rename("mnt/next", "mnt/again/2")
+open("has_saved", "w")
+time.sleep(60)' &
+mapped=$!
+until [ -e has_saved ]; do sleep 0.1; done
+sleep 4
 echo third >mnt/again/1
 stop -KILL
+kill $mapped
 exec 5<&-
 for _ in $(seq 100); do mountpoint -q mnt || break; sleep 0.1; done
 rm remote/.offline
 start
 arrive
-test "$(cat remote/again/1)" = third
+for i in 1 2; do test "$(cat remote/again/$i)" = third; done
 stop -TERM
