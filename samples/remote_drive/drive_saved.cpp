@@ -70,11 +70,9 @@ void RemoteDrive::NoteBackupsOwner(const std::string& path, const std::string& d
   const std::string backup = former_names_.FindBackup(document, names_.Caller());
   if (backup.empty()) return;
   Owner owner = files_.OwnerThere(backup);
-  struct stat here, there;
-  if (remote_.Answers() && files_.Look(backup, &here) == 0 && remote_.GetStatus(backup, &there) == 0) {
-    const mode_t shown = here.st_mode & ~files_.Permissions(backup).GivenBy(here.st_mode);
-    owner.kept_back |= shown & ~there.st_mode & PermissionsNote::kOthers;
-  }
+  struct stat there;
+  if (remote_.Answers() && remote_.GetStatus(backup, &there) == 0)
+    owner.kept_back |= files_.Permissions(backup).AsSeen().shared & ~there.st_mode & PermissionsNote::kOthers;
   files_.NoteOwner(path, owner);
 }
 

@@ -475,7 +475,7 @@ void LocalFiles::NoteThere(const std::string& path, const struct stat& there, mo
   struct stat here;
   NoteChangeTime(path, ChangeTimeOf(there));
   NoteOwner(path, OwnerOf(there));
-  if (Look(path, &here) == 0) NotePermissions(path, PermissionsNote::Shown(here.st_mode, before));
+  if (Look(path, &here) == 0) NotePermissions(path, Permissions(path).Next(here.st_mode, before));
 }
 
 // Its folder may need a block for the new name.

@@ -54,7 +54,7 @@ class NotedFiles {
     return note.is_set != 0 || note.shared != here.st_mode;
   }
   void NoteSamePermissions(const std::string& path, const struct stat& here) {
-    NotePermissions(path, {.shared = static_cast<uint16_t>(here.st_mode)});
+    NotePermissions(path, Permissions(path).Next(here.st_mode, here.st_mode));
   }
   // Before they are set here.
   void NoteOwnPermissions(const std::string& path) {

@@ -19,8 +19,9 @@ struct PermissionsNote {
     using std::chrono::system_clock, std::chrono::seconds, std::chrono::floor;
     return static_cast<uint32_t>(floor<seconds>(system_clock::now().time_since_epoch()).count());
   }
-  // For what shows here from now on in place of `before`.
-  static PermissionsNote Shown(mode_t now, mode_t before) {
+  // For what shows here from now on in place of `before`: the same once more takes nothing anew.
+  PermissionsNote Next(mode_t now, mode_t before) const {
+    if (now == before && now == shared) return {.shared = shared, .taken = taken, .when = when};
     return {.shared = static_cast<uint16_t>(now),
             .taken = static_cast<uint8_t>(before & ~now & kOthers),
             .when = Now()};

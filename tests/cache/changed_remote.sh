@@ -209,14 +209,14 @@ shows remote/budget\ * theirs
 # What a program writes to a new file through a mapping that it keeps comes as a whole, although the system doesn't tell of it for minutes.
 /usr/bin/python3 -c '
 import mmap, os, time
-file = os.open("mnt/film", os.O_RDWR | os.O_CREAT)
+file = os.open("mnt/movie", os.O_RDWR | os.O_CREAT)
 os.truncate(file, 4)
 pages = mmap.mmap(file, 4)
 time.sleep(4)
 pages[:] = b"film"
 time.sleep(120)' &
-film=$!
-{ until [ -s remote/film ]; do sleep 0.1; done; cat remote/film >arrived; } &
+movie=$!
+{ until [ -s remote/movie ]; do sleep 0.1; done; cat remote/movie >shown; } &
 
 # Who changes a file bit by bit while others put another one in its place goes on with his own: a mix would be of no use to anybody.
 echo "ours, as it was" >mnt/held
@@ -310,8 +310,8 @@ await grep -q RQLite remote/accounts
 grep -q 'old$' remote/accounts
 grep -q newest remote/accounts\ *
 
-await shows arrived film
-kill $film
+await shows shown film
+kill $movie
 
 # What the drive notes when it has sent a document is no change of that.
 echo new >mnt/draft

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "platform/files/temp_folder.h"
+#include "remote_drive/permissions_note.h"
 #include "shared/access_list.h"
 #include "shared/whole_files.h"
 
@@ -89,6 +90,13 @@ TEST_CASE(
     CHECK(status.st_size == 6);
     CHECK((status.st_mode & ALLPERMS) == then);
   }
+}
+
+TEST_CASE("who sets the permissions that a colleague has just changed gives back none of them") {
+  constexpr mode_t kForAll = 0644, kPrivate = 0600;
+  const PermissionsNote note = PermissionsNote{.shared = kForAll}.Next(kPrivate, kForAll);
+  for (const PermissionsNote& seen : {note, note.Next(kPrivate, kPrivate)})  // compared once more
+    CHECK(seen.AsSeen().GivenBy(kForAll) == 0);
 }
 
 TEST_CASE("a colleague's file stays the team's when another one replaces it") {
