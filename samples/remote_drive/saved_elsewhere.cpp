@@ -3,6 +3,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <csignal>
 #include <utility>
 
 #include "../shared/now.h"
@@ -23,8 +25,12 @@ SavedElsewhere::Document& SavedElsewhere::Find(const std::string& path) {
 
 SavedElsewhere::Reader& SavedElsewhere::Document::Add(pid_t program) {
   constexpr size_t kMostOfOne = 64;
+  // Somebody may look at it each second, by a new program every time: those that still run count more.
+  const auto worth = [](const auto& each) {
+    return std::pair(kill(each.first, 0) == 0 || errno == EPERM, each.second.read);
+  };
   if (readers.size() >= kMostOfOne && !readers.contains(program))
-    readers.erase(std::ranges::min_element(readers, {}, [](const auto& each) { return each.second.read; }));
+    readers.erase(std::ranges::min_element(readers, {}, worth));
   Reader& reader = readers[program];
   reader.session = getsid(program);
   return reader;

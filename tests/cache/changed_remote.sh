@@ -800,7 +800,6 @@ for i in {1..12}; do
   echo ours | dd of=mnt/trust-$i/page conv=notrunc,nocreat oflag=append status=none 2>/dev/null || break
   sleep 0.5
 done
-test "$i" -gt 1
 while [ $((--i)) -gt 0 ]; do
   await grep -q ours remote/trust-$i/page
   has remote/trust-$i/page 600

@@ -124,6 +124,22 @@ TEST_CASE("who has had the older one for long knows none of those that came sinc
   CHECK(taken.TakeUnknown("/letter", editor, Now() + 5s));
 }
 
+TEST_CASE("an editor counts, however many others have looked at the document since") {
+  constexpr pid_t kEnded = 1 << 30;  // no program has such a number
+  SavedElsewhere saved;
+  const Child editor;
+  saved.NoteOpened("/letter", editor.id, Now());
+  saved.NoteRead("/letter", editor.id);
+  for (pid_t program = kEnded; program < kEnded + 100; ++program) {
+    saved.NoteOpened("/letter", program, Now());
+    saved.NoteRead("/letter", program);
+  }
+  const auto saved_at = std::chrono::system_clock::now().time_since_epoch() + 1h;
+  saved.NoteNew("/letter", std::chrono::nanoseconds(saved_at).count(), 0s);
+  saved.NoteRead("/letter", kEnded);
+  CHECK(saved.TakeUnknown("/letter", editor.id, Now() + 5s));
+}
+
 TEST_CASE("what an editor knows by a program that it starts doesn't speak for the next version") {
   SavedElsewhere saved;
   const pid_t editor = getpid();
