@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 #include <tarnconnect.h>
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -37,24 +38,21 @@ std::string ReadAll(const fs::path& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-std::string WritersOf(const std::string& text) {
-  std::string writers;
-  for (const char writer : {'m', 't'})
-    if (text.find(writer) != std::string::npos) writers += writer;
-  return writers;
-}
-
 }  // namespace
 
 TEST_CASE("what was changed through a mapping is neither lost nor gets into the remote's newer version") {
   constexpr size_t kPage = 4096;
   size_t size = 2 * kPage;
+  bool is_whole = true;
   SUBCASE("of a document that is here as a whole") {}
   SUBCASE("of a large one, whose rest nobody has any more") {
     size = 16 << 20;
+    is_whole = false;
   }
   const tarn::platform::TempFolder folder, place, at;
-  std::ofstream(folder.Host("letter")) << std::string(size, 'o');
+  const std::string old(size, 'o'), theirs(size, 't'),
+      ours = std::string(kPage, 'm') + std::string(size - kPage, 'o');
+  std::ofstream(folder.Host("letter")) << old;
   fs::create_directory(place.Host("names"));
   Remote remote(folder.Host().c_str(), place.Host(), false, 0);
   RemoteDrive drive(remote, place.Host(), fs::canonical(at.Host()));
@@ -63,7 +61,7 @@ TEST_CASE("what was changed through a mapping is neither lost nor gets into the 
   drive.SetVolume(volume);
   REQUIRE(Call(volume, FUSE_Method_Initialize, "{3C0E8B7A-5D12-4F6E-A9B4-1F7C62D8E054}") == 0);
   for (const char* setting : RemoteDrive::kSettings) REQUIRE(Call(volume, FUSE_Method_Config, setting) == 0);
-  std::set<std::string> there;  // who has written each version
+  std::set<std::string> there;
   const bool is_mounted =
       access("/dev/fuse", R_OK | W_OK) == 0 && Call(volume, FUSE_Method_Mount, at.Host().c_str()) == 0;
   if (is_mounted) {
@@ -81,7 +79,7 @@ TEST_CASE("what was changed through a mapping is neither lost nor gets into the 
       _exit(munmap(mapped, size));
     }
     std::this_thread::sleep_for(std::chrono::seconds(1));
-    std::ofstream(folder.Host("new")) << std::string(size, 't');
+    std::ofstream(folder.Host("new")) << theirs;
     fs::rename(folder.Host("new"), folder.Host("letter"));
     int status = 1;
     CHECK(waitpid(program, &status, 0) == program);
@@ -90,11 +88,14 @@ TEST_CASE("what was changed through a mapping is neither lost nor gets into the 
       std::this_thread::sleep_for(std::chrono::seconds(1));
       drive.KeepInTouch();
       there.clear();
-      for (const auto& entry : fs::directory_iterator(folder.Host()))
-        if (entry.path().filename().string().starts_with("letter"))
-          there.insert(WritersOf(ReadAll(entry.path())));
+      for (const auto& entry : fs::directory_iterator(folder.Host())) {
+        if (!entry.path().filename().string().starts_with("letter")) continue;
+        std::string text = ReadAll(entry.path());
+        if (!is_whole) std::ranges::replace(text, '\0', 'o');  // what is missing
+        there.insert(text);
+      }
     }
-    CHECK(there == std::set<std::string>{"m", "t"});
+    CHECK(there == std::set<std::string>{ours, theirs});
   } else {
     MESSAGE("no mount here");
   }
