@@ -184,8 +184,7 @@ int RemoteDrive::SetAttributes(const std::string& path, int32_t event_id, Event&
     if (int error = BeginChange(path, false)) return error;
   const bool is_as_there = !news_.Has(path) && !files_.HasChanges(path);
   if (sets_mode && is_as_there && remote_.IsOthers(path)) return -EPERM;
-  const bool lets_in =
-      sets_mode && older_texts_.SendBeforeChmod(path, static_cast<mode_t>(event.Int(FUSE_Chmod_Mode)));
+  if (sets_mode) older_texts_.SendBeforeChmod(path, static_cast<mode_t>(event.Int(FUSE_Chmod_Mode)));
   news_.NoteOwn(path);
   if (sets_mode) files_.NoteOwnPermissions(path);
   const int error = AnswerHere(event_id, event);
@@ -196,14 +195,10 @@ int RemoteDrive::SetAttributes(const std::string& path, int32_t event_id, Event&
   else if (files_.Look(path, &now) == 0 && S_ISDIR(now.st_mode))
     files_.NoteUntold(path, true);
   news_.Note(path);
-  // Others may save there for few.
-  if (lets_in && remote_.Answers()) delivery_.TellNews(path);
-  // Or rename it at once, and then nobody would know whom this shuts out.
-  if (sets_mode && is_there && (before.st_mode & ~now.st_mode & PermissionsNote::kOthers) != 0 &&
-      remote_.Answers()) {
-    const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
-    (void)delivery_.TellPermissions(path);
-  }
+  // At once, for others there may do the same, or rename it: then nobody would know who came first, and whom this shuts out.
+  if (sets_mode && is_there && ((before.st_mode ^ now.st_mode) & PermissionsNote::kOthers) != 0 &&
+      remote_.Answers())
+    delivery_.TellNews(path);
   return 0;
 }
 

@@ -22,13 +22,17 @@ void OlderTexts::SendBeforeMove(const std::string& from, const std::string& to, 
     Send(from, is_new_version ? kAll : kOlder);
 }
 
-bool OlderTexts::SendBeforeChmod(const std::string& folder, mode_t mode) {
+void OlderTexts::SendBeforeChmod(const std::string& path, mode_t mode) {
   struct stat status;
-  const bool is_folder = files_.Look(folder, &status) == 0 && S_ISDIR(status.st_mode);
-  if (!is_folder || (LetIn(folder) & mode & ~status.st_mode) == 0) return false;
-  Send(folder);
-  if (!remote_.Answers() && !files_.HasNewPermissions(folder)) files_.NoteTextsFirst(folder, true);
-  return true;
+  if (files_.Look(path, &status) != 0) return;
+  const mode_t given = mode & ~status.st_mode;
+  if (!S_ISDIR(status.st_mode)) {
+    if ((given & PermissionsNote::kOthers) != 0 && !files_.IsBeingWritten(path)) Send(path);
+    return;
+  }
+  if ((LetIn(path) & given) == 0) return;
+  Send(path);
+  if (!remote_.Answers() && !files_.HasNewPermissions(path)) files_.NoteTextsFirst(path, true);
 }
 
 void OlderTexts::SendFirst(const std::string& folder) {

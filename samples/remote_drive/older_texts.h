@@ -19,7 +19,7 @@ class OlderTexts {
   // `replaces` another file, which would for a while hold what this one did before it was changed, as an editor's backup. Or, with
   // `is_missed`, when the others have just lost what had the new name: they would find a new version of a folder empty.
   void SendBeforeMove(const std::string& from, const std::string& to, bool is_missed, bool replaces);
-  bool SendBeforeChmod(const std::string& folder, mode_t mode);  // whether it lets more people in
+  void SendBeforeChmod(const std::string& path, mode_t mode);
   // As long as the remote is away they can't go before. So they do once it is back: for each folder of which it has yet to hear.
   void SendFirst(const std::string& folder);
   // At once, whoever has them open, and waits as long. What the remote doesn't have at all is nothing older.

@@ -851,6 +851,16 @@ do :; done
 await shows remote/fee new
 has remote/fee 600
 
+# What its owner shuts right after it was given here stays shut, also while a new text is on its way.
+echo old >remote/rates
+chmod 640 remote/rates
+await has mnt/rates 640
+echo ours >mnt/rates
+chmod 644 mnt/rates
+chmod 600 remote/rates
+await shows remote/rates ours
+has remote/rates 600
+
 # Who has a file open in a folder that he replaces by a document goes on with it, beside that.
 mkdir remote/sketches
 echo old >remote/sketches/letter
