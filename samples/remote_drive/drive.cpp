@@ -210,6 +210,7 @@ int RemoteDrive::Create(const std::string& path, Event& event) {
   if (error == 0) news_.Note(path, News::kIsNew);
   if (error == 0) NoteBackupsOwner(path, path);
   if (error == 0) saved_elsewhere_.NoteMade(names_.Caller());
+  if (error == 0) files_.NoteMaker(path, names_.Caller());
   return error;
 }
 

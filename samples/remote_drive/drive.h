@@ -92,6 +92,7 @@ class RemoteDrive {
   int RemoveThere(const std::string& path);
   int GiveBack(const std::string& path, const std::string& former);
   int Rename(const std::string& from, const std::string& to, unsigned flags = 0);  // as renameat2 has them
+  void MakeNew(const std::string& path, const std::string& last);  // for who is about to replace that
   void ShowUntilReplaced(const std::string& hidden, const std::string& path);
   int MayGo(const std::string& from, const std::string& to, const KnownVersions& known,
             const struct stat& there);

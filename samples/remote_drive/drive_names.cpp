@@ -109,6 +109,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
     if (!replaces && hidden != replaced_.end()) last = hidden->second;
     replaces = replaces || hidden != replaced_.end();
   }
+  if (!news_.IsNew(from)) MakeNew(from, replaces ? last : former_names_.FindBackup(to, names_.Caller()));
   // Programs give a new version the permissions of the last one.
   if (replaces && news_.IsNew(from)) {
     files_.NotePermissions(from, files_.Permissions(last).AsSeen());
@@ -133,6 +134,22 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
   // What a colleague has just saved went along. The next save there may replace that until this one has arrived.
   if (error == 0 && !IsHidden(to) && !files_.TakenAlong(to).empty()) older_texts_.Send(to);
   return error;
+}
+
+// A program may take long to save, or the drive be busy. By then the remote has the new file, and there it would stay with whoever runs
+// the drive, and with its folder's group.
+void RemoteDrive::MakeNew(const std::string& path, const std::string& last) {
+  if (last.empty() || !remote_.Answers() || !files_.IsMadeBy(path, names_.Caller())) return;
+  NoteOwner(last);
+  if (!files_.OwnerThere(path).IsAnother(files_.OwnerThere(last)) || !files_.HasAll(path)) return;
+  if (files_.SendAnew(path) != 0) return;
+  const NameGate::Pass writing(writing_, NameGate::kChange, {path}), pass(gate_, NameGate::kChange, {path});
+  remote_.GiveUp(path);
+  if (remote_.Remove(path, files_.Known(path)) != 0) return;
+  news_.Note(path, News::kIsNew);
+  files_.NoteChangeTime(path, 0);
+  files_.NotePermissions(path, {.is_set = 1});
+  files_.ForgetOwner(path);
 }
 
 // The same for a file that a program has open, and may go on reading by its hidden name. Either name changes the time of the other.

@@ -76,6 +76,11 @@ class NotedFiles {
   // Of the remote's file or folder.
   Owner OwnerThere(const std::string& path) const;
   void NoteOwner(const std::string& path, Owner owner);
+  void ForgetOwner(const std::string& path) { WriteNote(path, kOwner, std::string_view()); }
+
+  // The program that has made a file here: what that gives a document's name is the next version of it.
+  void NoteMaker(const std::string& path, pid_t program) { WriteNote(path, kMaker, program); }
+  bool IsMadeBy(const std::string& path, pid_t program) const { return ReadNote(path, kMaker) == program; }
 
   // What others had saved just before the file was renamed here went along with it, and nobody here has read that. Who deletes or
   // replaces the file mustn't lose it: there it stays by a name beside this one, which the file had, or "" for none.
@@ -130,7 +135,7 @@ class NotedFiles {
 
  private:
   static constexpr char kPermissions[] = "user.permissions", kChangeTime[] = "user.changed";
-  static constexpr char kOwner[] = "user.owner";
+  static constexpr char kOwner[] = "user.owner", kMaker[] = "user.maker";
   static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
   static constexpr int kNoneThere = 2;  // of kUntold
   static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";

@@ -707,6 +707,24 @@ if [ "$(id -u)" = 0 ]; then
   test "$(stat -c %u:%g remote/pact)" = 1:1
 fi
 
+# A new version is its owner's and his group's although the program took so long over it that the remote had the new file first.
+if [ "$(id -u)" = 0 ]; then
+  for file in lease rent; do (umask 77 && echo his >remote/$file); done
+  chown 1:1 remote/lease remote/rent
+  await shows mnt/rent his
+  /usr/bin/python3 -c '
+import os, time
+for name in "lease", "rent":
+    with open(f"mnt/{name}.new", "w") as new: new.write("ours")
+    while not os.path.exists(f"remote/{name}.new"): time.sleep(0.1)
+os.rename("mnt/rent", "mnt/rent.old")
+for name in "lease", "rent": os.rename(f"mnt/{name}.new", f"mnt/{name}")'
+  for file in lease rent; do
+    await shows remote/$file ours
+    test "$(stat -c %u:%g remote/$file)" = 1:1
+  done
+fi
+
 # Nor for his group, when his document had a list that only let somebody else read it.
 set_list() { # FILE and what its owner, user 3, its group, the latter two at most, and all others may do
   /usr/bin/python3 -c '
