@@ -109,14 +109,17 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
     if (!replaces && hidden != replaced_.end()) last = hidden->second;
     replaces = replaces || hidden != replaced_.end();
   }
-  if (!news_.IsNew(from)) MakeNew(from, replaces ? last : former_names_.FindBackup(to, names_.Caller()));
-  // Programs give a new version the permissions of the last one.
-  if (replaces && news_.IsNew(from)) {
-    files_.NotePermissions(from, files_.Permissions(last).AsSeen());
-    NoteOwner(last);
-    files_.NoteOwner(from, files_.OwnerThere(last));
+  MakeNew(from, replaces ? last : former_names_.FindBackup(to, names_.Caller()));
+  {
+    const NameGate::Pass pass(gate_, NameGate::kChange, {from});  // it may be about to arrive
+    // Programs give a new version the permissions of the last one.
+    if (replaces && news_.IsNew(from)) {
+      files_.NotePermissions(from, files_.Permissions(last).AsSeen());
+      NoteOwner(last);
+      files_.NoteOwner(from, files_.OwnerThere(last));
+    }
+    if (!replaces && news_.IsNew(from)) NoteBackupsOwner(from, to);
   }
-  if (!replaces && news_.IsNew(from)) NoteBackupsOwner(from, to);
   older_texts_.SendBeforeMove(from, to, former_names_.Has(to), replaces);
   const int error = RenameUndisturbed(from, to, flags, began);
   std::string replaced;
@@ -140,6 +143,10 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
 // the drive, and with its folder's group.
 void RemoteDrive::MakeNew(const std::string& path, const std::string& last) {
   if (last.empty() || !remote_.Answers() || !files_.IsMadeBy(path, names_.Caller())) return;
+  {
+    const NameGate::Pass pass(gate_, NameGate::kChange, {path});  // or it has just arrived
+    if (news_.IsNew(path)) return;
+  }
   NoteOwner(last);
   if (!files_.OwnerThere(path).IsAnother(files_.OwnerThere(last)) || !files_.HasAll(path)) return;
   if (files_.SendAnew(path) != 0) return;
