@@ -19,14 +19,6 @@ namespace {
 
 constexpr char kOffline[] = ".offline";
 
-// To replace, in a folder as /tmp.
-bool IsOwnersAlone(int folder, const struct stat& file) {
-  struct stat holder;
-  const uid_t self = geteuid();
-  return self != 0 && file.st_uid != self && fstat(folder, &holder) == 0 && holder.st_uid != self &&
-         (holder.st_mode & S_ISVTX) != 0;
-}
-
 }  // namespace
 
 int ListFolder(const Beneath& files, const std::string& folder, std::vector<FolderEntry>* entries) {

@@ -128,7 +128,36 @@ int Replace(const Name& from, const Name& to, const struct stat& last_seen, cons
   return error;
 }
 
+// Where the two change places, the replaced one has the other's name for a moment, perhaps in a folder that everybody may read. So what
+// has a name of its own comes by a second one, and loses that at the end.
+int MoveOnto(const Name& from, const Name& to, const struct stat& last_seen, const SaveLock* lock) {
+  constexpr int kMostTimes = 5;  // somebody may be writing to it
+  const std::string free = RandomArrivingName();
+  const Name second{to.folder, free.c_str()};
+  struct stat moved, now;
+  const bool replaces = last_seen.st_mode != 0 && !IsArrivingName(from.name) && IsOnOwnDisk(to.folder);
+  const bool may_leave = replaces && faccessat(from.folder, ".", W_OK | X_OK, 0) == 0 &&
+                         fstatat(from.folder, from.name, &moved, AT_SYMLINK_NOFOLLOW) == 0 &&
+                         !IsOwnersAlone(from.folder, moved);
+  if (!may_leave || linkat(from.folder, from.name, second.folder, second.name, 0) != 0)
+    return Replace(from, to, last_seen, lock);
+  const int error = Replace(second, to, last_seen, lock);
+  const Name& left = error == 0 ? from : second;
+  for (int i = 0; i < kMostTimes; ++i) {
+    const bool is_there = fstatat(left.folder, left.name, &now, AT_SYMLINK_NOFOLLOW) == 0;
+    if (!is_there || now.st_ino != moved.st_ino || RemoveSeen(left, now) != EAGAIN) break;
+  }
+  return error;
+}
+
 }  // namespace
+
+bool IsOwnersAlone(int folder, const struct stat& file) {
+  struct stat holder;
+  const uid_t self = geteuid();
+  return self != 0 && file.st_uid != self && fstat(folder, &holder) == 0 && holder.st_uid != self &&
+         (holder.st_mode & S_ISVTX) != 0;
+}
 
 bool MayBeOther(int folder, const struct stat& there, int64_t changed) {
   return changed != 0 && changed != ChangeTimeOf(there) && HasChangeTimes(folder);
@@ -466,7 +495,7 @@ int RenameKnown(int folder, const std::string& name, const Place& to, const Know
       if (int refused = lock->Take()) return refused;
     struct stat seen = {};
     error = SetAsideUnlessKnown(to, known, &seen, lock.has_value());
-    if (error == 0) error = Replace({folder, name.c_str()}, NameOf(to), seen, lock ? &*lock : nullptr);
+    if (error == 0) error = MoveOnto({folder, name.c_str()}, NameOf(to), seen, lock ? &*lock : nullptr);
   }
   return error;
 }

@@ -83,6 +83,9 @@ class WholeFiles {
   std::map<std::string, std::shared_ptr<Arriving>> arriving_;
 };
 
+// To rename and delete, as in /tmp.
+bool IsOwnersAlone(int folder, const struct stat& file);
+
 bool HasBytesOf(const Place& place, const KnownVersions& known);  // by the checksum
 bool HasWriter(const Place& place);  // a program has it open to write; false where nobody can tell
 // Moves a file that isn't one of the known versions to a name beside its own. `seen` is then what there was, if anything.

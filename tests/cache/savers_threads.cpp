@@ -63,3 +63,28 @@ TEST_CASE("who renames a document and saves it anew lets a colleague finish who 
   for (const std::string& name : remote.List("/")) all += ReadAll(volume.at + "/" + name) + " ";
   for (const char* text : {"ours ", "/theirs ", "/letter "}) CHECK(all.find(text) != std::string::npos);
 }
+
+TEST_CASE("who reads a document while it replaces a secret one never finds that by its name") {
+  constexpr int kRounds = 300;
+  const tarn::platform::TempFolder folder;
+  const Beneath files(folder.Host().c_str());
+  std::atomic<bool> is_over = false;
+  std::atomic<int> secrets = 0;
+  std::jthread reader([&] {
+    while (!is_over) secrets += ReadAll(folder.Host("letter")) == "secret";
+  });
+  for (int i = 0; i < kRounds; ++i) {
+    std::filesystem::remove(folder.Host("secret"));  // the reader may have this one open
+    std::ofstream(folder.Host("secret")) << "secret";
+    std::ofstream(folder.Host("new")) << "for all";
+    std::filesystem::rename(folder.Host("new"), folder.Host("letter"));
+    struct stat replaced;
+    REQUIRE(files.GetStatus("/secret", &replaced) == 0);
+    const KnownVersions known{VersionOf(replaced), VersionOf(replaced)};
+    REQUIRE(RenameKnown(files.Root(), "letter", files.Find("/secret"), known) == 0);
+  }
+  is_over = true;
+  CHECK(secrets == 0);
+  CHECK(ReadAll(folder.Host("secret")) == "for all");
+  CHECK(files.List("/").size() == 1);
+}
