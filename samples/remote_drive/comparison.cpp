@@ -365,7 +365,7 @@ bool Comparison::Use(const std::string& folder) {
   return used.is_compared;
 }
 
-// Who reads through all folders mustn't wait for each.
+// Who reads through all folders mustn't wait for each, on a network.
 void Comparison::LookBeforeOpen(const std::string& path) {
   constexpr size_t kMostAtOnce = 16;
   const bool is_compared = Use(FolderOf(path));
@@ -377,7 +377,10 @@ void Comparison::LookBeforeOpen(const std::string& path) {
   }
   if (files_.IsInDoubt(path)) return (void)ReadAnew(path);
   if (is_compared) return;
-  {
+  if (struct stat there; remote_.IsQuick()) {
+    const bool is_there = remote_.GetStatusOfListed(path, &there) == 0;
+    if (is_there && files_.ChangeTime(path) == ChangeTimeOf(there)) return;
+  } else {
     const std::lock_guard lock(mutex_);
     if (looked_at_.size() == kMostAtOnce || !looked_at_.insert(path).second) return;
   }

@@ -140,10 +140,10 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       return error != 0 ? -error : AnswerHere(event_id, event);
     }
     case FUSE_Event_GetAttr: {
-      const int error = AnswerHere(event_id, event);
+      const int error = ShowStatus(path, event);
       if (error == -ENOENT) comparison_.Use(FolderOf(path));  // somebody may wait for it
       const bool may_come = error == -ENOENT && files_.IsUnseen(FolderOf(path));
-      return may_come && comparison_.See(FolderOf(path)) == 0 ? AnswerHere(event_id, event) : error;
+      return may_come && comparison_.See(FolderOf(path)) == 0 ? ShowStatus(path, event) : error;
     }
     case FUSE_Event_Read:
       return ReadOpened(path, event);
@@ -175,6 +175,18 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     default:
       return AnswerHere(event_id, event);
   }
+}
+
+// Who copies a file or folder goes by what shows, also when its owner has shut somebody out of it just now.
+int RemoteDrive::ShowStatus(const std::string& path, Event& event) {
+  struct stat here, there;
+  if (int error = AnswerHere(FUSE_Event_GetAttr, event)) return error;
+  if (!remote_.IsQuick() || files_.Look(path, &here) != 0 || remote_.GetStatusOfListed(path, &there) != 0)
+    return 0;
+  const mode_t taken = here.st_mode & ~there.st_mode & PermissionsNote::kOthers;
+  const bool is_by_us = taken == 0 || files_.HasOwnPermissions(path, here);
+  if (!is_by_us) event.Set(FUSE_GetAttr_Mode, event.Int(FUSE_GetAttr_Mode) & ~int64_t{taken});
+  return 0;
 }
 
 int RemoteDrive::SetAttributes(const std::string& path, int32_t event_id, Event& event) {

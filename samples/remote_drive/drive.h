@@ -60,6 +60,7 @@ class RemoteDrive {
   // Each returns 0 or a negative errno, Read and Write also the number of bytes.
   int Answer(int32_t event_id, Event& event);
   int AnswerHere(int32_t event_id, Event& event);
+  int ShowStatus(const std::string& path, Event& event);
   int Create(const std::string& path, Event& event);
   // `opening` is null for a new file.
   int Open(const std::string& path, const SteadyPaths::Opening* opening, int64_t handle,

@@ -333,7 +333,7 @@ int Remote::MakeOwn(const std::string& path) {
 }
 
 Owner Remote::WithList(const std::string& path, const Owner& owner, Version* version) const {
-  if (owner.number == 0 || !Answers() || !IsOnOwnDisk(files_.Root())) return owner;
+  if (owner.number == 0 || !IsQuick()) return owner;
   const Descriptor file = files_.Open(path, O_PATH);
   const Owner now = OwnerOf(file);
   struct stat there;

@@ -14,6 +14,7 @@
 
 #include "../shared/access_list.h"
 #include "../shared/beneath.h"
+#include "../shared/file_systems.h"
 #include "../shared/whole_files.h"
 #include "known_folder.h"
 
@@ -34,6 +35,7 @@ class Remote {
   bool IsThere() const;
   // The same for who can do without it, and mustn't wait: a dead network may answer in a quarter of an hour.
   bool Answers() const;
+  bool IsQuick() const { return Answers() && IsOnOwnDisk(files_.Root()); }  // a look takes no time
   void Find();  // for one thread, at first and then now and then
   // What a folder's access control list kept back, for when that is made anew: then it has none.
   void SetKeptBack(std::function<mode_t(const std::string& folder)> kept_back) {

@@ -879,6 +879,14 @@ chmod 600 remote/rates
 await shows remote/rates ours
 has remote/rates 600
 
+# Nor does who copies it at once make a copy for all, once the system has forgotten what it was like.
+echo hers >remote/payslip
+await shows mnt/payslip hers
+sleep 6
+chmod 600 remote/payslip
+cp mnt/payslip payslip
+has payslip 600
+
 # Who has a file open in a folder that he replaces by a document goes on with it, beside that.
 mkdir remote/sketches
 echo old >remote/sketches/letter
