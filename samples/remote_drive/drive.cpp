@@ -115,7 +115,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       const auto began = Now();
       comparison_.LookBeforeOpen(path);
       const SteadyPaths::Opening opening(files_.steady(), path);
-      const int error = AnswerHere(event_id, event);
+      const int error = TakeUntold(path) ? -ESTALE : AnswerHere(event_id, event);
       const int result = error != 0 ? error : Open(path, &opening, event.Int64(FUSE_Open_FileHandle), began);
       if (result == -ESTALE) NoteOpened(path, began);  // the system opens it once more
       return result;
@@ -177,16 +177,37 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   }
 }
 
-// Who copies a file or folder goes by what shows, also when its owner has shut somebody out of it just now.
+// Who copies a file or folder goes by what shows: by its size, and whom its owner has shut out of it just now.
 int RemoteDrive::ShowStatus(const std::string& path, Event& event) {
   struct stat here, there;
+  const bool is_known = remote_.IsQuick() && remote_.GetStatusOfListed(path, &there) == 0;
+  if (is_known && S_ISREG(there.st_mode)) LookAtNewer(path, there);
   if (int error = AnswerHere(FUSE_Event_GetAttr, event)) return error;
-  if (!remote_.IsQuick() || files_.Look(path, &here) != 0 || remote_.GetStatusOfListed(path, &there) != 0)
-    return 0;
-  const mode_t taken = here.st_mode & ~there.st_mode & PermissionsNote::kOthers;
-  const bool is_by_us = taken == 0 || files_.HasOwnPermissions(path, here);
-  if (!is_by_us) event.Set(FUSE_GetAttr_Mode, event.Int(FUSE_GetAttr_Mode) & ~int64_t{taken});
+  if (!remote_.IsQuick() || files_.Look(path, &here) != 0) return 0;
+  mode_t most = ALLPERMS;
+  const auto is_there = [&](const std::string& folder) {
+    return remote_.GetStatusOfListed(folder, &there) == 0;
+  };
+  if (files_.HasNewPermissions(path) && std::ranges::all_of(FoldersAbove(path), is_there))
+    most = remote_.WithinDefaultList(path, here.st_mode);
+  else if (is_known && !files_.HasOwnPermissions(path, here))
+    most = there.st_mode | ~PermissionsNote::kOthers;
+  event.Set(FUSE_GetAttr_Mode, event.Int(FUSE_GetAttr_Mode) & (most | S_IFMT));
   return 0;
+}
+
+// The system hears then that something has changed, and throws away what it is being told just now, as the new size. sendfile() would end
+// at the old one: so who opens the file is to look once more.
+void RemoteDrive::LookAtNewer(const std::string& path, const struct stat& there) {
+  if (files_.ChangeTime(path) == ChangeTimeOf(there) || news_.Has(path) || files_.HasChanges(path)) return;
+  if (comparison_.Look(path) != 0 || files_.ChangeTime(path) != ChangeTimeOf(there)) return;
+  const std::lock_guard lock(mutex_);
+  untold_.insert(path);
+}
+
+bool RemoteDrive::TakeUntold(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  return untold_.erase(path) > 0;
 }
 
 int RemoteDrive::SetAttributes(const std::string& path, int32_t event_id, Event& event) {

@@ -726,13 +726,14 @@ for name in "lease", "rent": os.rename(f"mnt/{name}.new", f"mnt/{name}")'
 fi
 
 # Nor for his group, when his document had a list that only let somebody else read it.
-set_list() { # FILE and what its owner, user 3, its group, the latter two at most, and all others may do
+set_list() { # FILE, what its owner, user 3, its group, the latter two at most, and all others may do, and perhaps "default"
   /usr/bin/python3 -c '
 import os, struct, sys
 nobody, owner, user, group, most, others = -1, 1, 2, 4, 16, 32  # as in linux/posix_acl.h
 who = (owner, nobody), (user, 3), (group, nobody), (most, nobody), (others, nobody)
 all = [struct.pack("<HHi", kind, int(may), number) for (kind, number), may in zip(who, sys.argv[2:])]
-os.setxattr(sys.argv[1], "system.posix_acl_access", struct.pack("<I", 2) + b"".join(all))' "$@"
+name = "system.posix_acl_" + "".join(sys.argv[7:] or ["access"])
+os.setxattr(sys.argv[1], name, struct.pack("<I", 2) + b"".join(all))' "$@"
 }
 echo his >remote/oath
 if set_list remote/oath 6 4 0 4 0; then
@@ -886,6 +887,27 @@ sleep 6
 chmod 600 remote/payslip
 cp mnt/payslip payslip
 has payslip 600
+
+# And he has all of the new text, although the system knew the size of the old one.
+echo old >remote/lyrics
+await shows mnt/lyrics old
+sleep 6
+printf 'a longer\ntext\n' >remote/next
+mv remote/next remote/lyrics
+/usr/bin/python3 -c '
+import os
+with open("mnt/lyrics", "rb", buffering=0) as text, open("lyrics", "wb") as copy:
+    while os.sendfile(copy.fileno(), text.fileno(), None, 1 << 20): pass'
+cmp lyrics remote/lyrics
+
+# A new folder shows at once whom the list of the one that it lies in shuts out: programs add to that.
+mkdir remote/choir
+if set_list remote/choir 7 0 5 5 0 default; then
+  await test -d mnt/choir
+  mkdir mnt/choir/notes
+  chmod g+s mnt/choir/notes
+  await has remote/choir/notes 2750
+fi
 
 # Who has a file open in a folder that he replaces by a document goes on with it, beside that.
 mkdir remote/sketches
