@@ -115,7 +115,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       const auto began = Now();
       comparison_.LookBeforeOpen(path);
       const SteadyPaths::Opening opening(files_.steady(), path);
-      const int error = TakeUntold(path) ? -ESTALE : AnswerHere(event_id, event);
+      const int error = AnswerHere(event_id, event);
       const int result = error != 0 ? error : Open(path, &opening, event.Int64(FUSE_Open_FileHandle), began);
       if (result == -ESTALE) NoteOpened(path, began);  // the system opens it once more
       return result;
@@ -177,11 +177,10 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   }
 }
 
-// Who copies a file or folder goes by what shows: by its size, and whom its owner has shut out of it just now.
+// Who copies a file or folder goes by what shows, also when its owner has shut somebody out of it just now.
 int RemoteDrive::ShowStatus(const std::string& path, Event& event) {
   struct stat here, there;
   const bool is_known = remote_.IsQuick() && remote_.GetStatusOfListed(path, &there) == 0;
-  if (is_known && S_ISREG(there.st_mode)) LookAtNewer(path, there);
   if (int error = AnswerHere(FUSE_Event_GetAttr, event)) return error;
   if (!remote_.IsQuick() || files_.Look(path, &here) != 0) return 0;
   mode_t most = ALLPERMS;
@@ -194,20 +193,6 @@ int RemoteDrive::ShowStatus(const std::string& path, Event& event) {
     most = there.st_mode | ~PermissionsNote::kOthers;
   event.Set(FUSE_GetAttr_Mode, event.Int(FUSE_GetAttr_Mode) & (most | S_IFMT));
   return 0;
-}
-
-// The system hears then that something has changed, and throws away what it is being told just now, as the new size. sendfile() would end
-// at the old one: so who opens the file is to look once more.
-void RemoteDrive::LookAtNewer(const std::string& path, const struct stat& there) {
-  if (files_.ChangeTime(path) == ChangeTimeOf(there) || news_.Has(path) || files_.HasChanges(path)) return;
-  if (comparison_.Look(path) != 0 || files_.ChangeTime(path) != ChangeTimeOf(there)) return;
-  const std::lock_guard lock(mutex_);
-  untold_.insert(path);
-}
-
-bool RemoteDrive::TakeUntold(const std::string& path) {
-  const std::lock_guard lock(mutex_);
-  return untold_.erase(path) > 0;
 }
 
 int RemoteDrive::SetAttributes(const std::string& path, int32_t event_id, Event& event) {

@@ -61,8 +61,6 @@ class RemoteDrive {
   int Answer(int32_t event_id, Event& event);
   int AnswerHere(int32_t event_id, Event& event);
   int ShowStatus(const std::string& path, Event& event);
-  void LookAtNewer(const std::string& path, const struct stat& there);
-  bool TakeUntold(const std::string& path);
   int Create(const std::string& path, Event& event);
   // `opening` is null for a new file.
   int Open(const std::string& path, const SteadyPaths::Opening* opening, int64_t handle,
@@ -159,7 +157,6 @@ class RemoteDrive {
 
   std::mutex mutex_;                             // guards all below, and the sizes here
   std::set<std::string> changing_;               // open files that programs have begun to change
-  std::set<std::string> untold_;                 // files whose new size the system has thrown away
   std::set<std::string> mapped_;                 // what the system has just been asked to write back
   std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
   std::set<std::string> left_;                   // hidden names that nobody else will end

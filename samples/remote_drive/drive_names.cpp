@@ -122,6 +122,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
   }
   older_texts_.SendBeforeMove(from, to, former_names_.Has(to), replaces);
   const int error = RenameUndisturbed(from, to, flags, began);
+  if (error == 0) files_.NoteMaker(to, 0);  // it is a document by now
   std::string replaced;
   {
     const std::lock_guard lock(mutex_);

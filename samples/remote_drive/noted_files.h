@@ -79,7 +79,9 @@ class NotedFiles {
   void ForgetOwner(const std::string& path) { WriteNote(path, kOwner, std::string_view()); }
 
   // The program that has made a file here: what that gives a document's name is the next version of it.
-  void NoteMaker(const std::string& path, pid_t program) { WriteNote(path, kMaker, program); }
+  void NoteMaker(const std::string& path, pid_t program) {
+    if (!IsMadeBy(path, program)) WriteNote(path, kMaker, program);
+  }
   bool IsMadeBy(const std::string& path, pid_t program) const { return ReadNote(path, kMaker) == program; }
 
   // What others had saved just before the file was renamed here went along with it, and nobody here has read that. Who deletes or

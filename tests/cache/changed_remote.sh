@@ -888,18 +888,6 @@ chmod 600 remote/payslip
 cp mnt/payslip payslip
 has payslip 600
 
-# And he has all of the new text, although the system knew the size of the old one.
-echo old >remote/lyrics
-await shows mnt/lyrics old
-sleep 6
-printf 'a longer\ntext\n' >remote/next
-mv remote/next remote/lyrics
-/usr/bin/python3 -c '
-import os
-with open("mnt/lyrics", "rb", buffering=0) as text, open("lyrics", "wb") as copy:
-    while os.sendfile(copy.fileno(), text.fileno(), None, 1 << 20): pass'
-cmp lyrics remote/lyrics
-
 # A new folder shows at once whom the list of the one that it lies in shuts out: programs add to that.
 mkdir remote/choir
 if set_list remote/choir 7 0 5 5 0 default; then
