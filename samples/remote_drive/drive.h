@@ -26,6 +26,7 @@
 #include "name_gate.h"
 #include "news.h"
 #include "noted_readers.h"
+#include "older_sizes.h"
 #include "older_texts.h"
 #include "pieces.h"
 #include "read_ahead.h"
@@ -135,6 +136,7 @@ class RemoteDrive {
   News news_;
   FormerNames former_names_;
   CutFiles cut_files_;
+  OlderSizes older_sizes_;
   SavedElsewhere saved_elsewhere_;
   NameGate gate_;
   // Passed before the other one. Who opens a file only for a moment, or takes its name, has it for himself.

@@ -21,6 +21,7 @@ void RemoteDrive::NoteOpened(const std::string& path, std::chrono::nanoseconds b
 // Who had it open when it was renamed here still changes that one.
 void RemoteDrive::NoteSavedElsewhere(const std::string& path, ino_t there, ino_t older) {
   const bool has_older = older != 0;
+  if (has_older && !path.empty()) older_sizes_.Note(path);
   // What is in a new folder may be old, unless it takes the place of what was deleted here.
   const bool is_just_saved = has_older || comparison_.HasCompared(path) || former_names_.Has(path);
   if (path.empty() || !is_just_saved) return;

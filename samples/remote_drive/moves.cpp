@@ -106,6 +106,7 @@ Failure EndMoves(LocalFiles& files, const Remote& remote,
   for (const std::string& id : ids) {
     const std::optional<MovingId> moving = Read(id);
     if (!moving || !seen.insert(moving->from).second || files.Look(moving->from, &status) != 0) continue;
+    remote.EndRename(moving->from, moving->to);
     const int error = remote.GetStatus(moving->from, &status);
     if (error == ENETDOWN && failure.empty()) failure = left_open(moving->from, moving->to);
     const bool is_moved = error == ENOENT && remote.GetStatus(moving->to, &status) == 0;

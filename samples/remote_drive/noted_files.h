@@ -80,9 +80,11 @@ class NotedFiles {
 
   // The program that has made a file here: what that gives a document's name is the next version of it.
   void NoteMaker(const std::string& path, pid_t program) {
-    if (!IsMadeBy(path, program)) WriteNote(path, kMaker, program);
+    if (ReadNote(path, kMaker) != program) WriteNote(path, kMaker, program);
   }
-  bool IsMadeBy(const std::string& path, pid_t program) const { return ReadNote(path, kMaker) == program; }
+  bool IsMadeBy(const std::string& path, pid_t program) const {
+    return program != 0 && ReadNote(path, kMaker) == program;
+  }
 
   // What others had saved just before the file was renamed here went along with it, and nobody here has read that. Who deletes or
   // replaces the file mustn't lose it: there it stays by a name beside this one, which the file had, or "" for none.

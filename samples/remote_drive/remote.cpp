@@ -226,6 +226,11 @@ int Remote::MakeFolder(const std::string& path, Owner* owner) const {
   return error != 0 ? error : make();
 }
 
+mode_t Remote::GroupBitAbove(const std::string& path) const {
+  struct stat above;
+  return fstat(files_.Find(path).folder.Get(), &above) == 0 ? above.st_mode & S_ISGID : 0;
+}
+
 bool Remote::HasAny(const std::string& folder) const {
   std::vector<FolderEntry> entries;
   (void)ListShown(folder, &entries);  // what a kill left in it goes
@@ -293,6 +298,14 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
     return RenameKnown(new_folder, target.name, source, {}) == 0 ? refused : 0;
   if (is_known && !is_other) *changed = ChangeTimeOf(now);
   return 0;
+}
+
+void Remote::EndRename(const std::string& from, const std::string& to) const {
+  struct stat old, now;
+  const bool has_both = IsQuick() && files_.GetStatusNow(from, &old) == 0 &&
+                        files_.GetStatusNow(to, &now) == 0 && S_ISREG(old.st_mode);
+  if (has_both && old.st_ino == now.st_ino && old.st_dev == now.st_dev)
+    (void)RemoveSeen(files_.Find(from), old);
 }
 
 int Remote::Link(const std::string& path, const std::string& other) const {

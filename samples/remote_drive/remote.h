@@ -98,6 +98,8 @@ class Remote {
   mode_t WithinDefaultList(const std::string& path, mode_t mode) const {
     return ::WithinDefaultList(files_.Find(path).folder, mode);
   }
+  // Of the folder that a new one lies in: its files get that one's group, and so does each folder in it.
+  mode_t GroupBitAbove(const std::string& path) const;
   // A file that isn't known stays, by a name beside `known.name`: without one this is EBUSY. What isn't there is no failure.
   int Remove(const std::string& path, const KnownVersions& known);
   // With the folders that lead to the new name, and keeps a file there that isn't known. ENOENT for one that isn't there. `may_go` hears
@@ -106,6 +108,8 @@ class Remote {
   int Rename(const std::string& from, const std::string& to, const KnownVersions& replaced,
              const std::function<int(const struct stat& there)>& may_go = nullptr,
              int64_t* changed = nullptr);
+  // A kill in the middle of that can leave the file by both names. It loses the old one.
+  void EndRename(const std::string& from, const std::string& to) const;
   int Link(const std::string& path, const std::string& other) const;  // one more name, which must be free
   // The same beside `other`, as for what others have changed. EBUSY for a file that isn't known. Where it can't have two names, as on FAT
   // or when it is somebody else's, it only has the new one: ENOENT. Else both are the same file until MakeOwn has the one in `shared`.

@@ -707,24 +707,6 @@ if [ "$(id -u)" = 0 ]; then
   test "$(stat -c %u:%g remote/pact)" = 1:1
 fi
 
-# A new version is its owner's and his group's although the program took so long over it that the remote had the new file first.
-if [ "$(id -u)" = 0 ]; then
-  for file in lease rent; do (umask 77 && echo his >remote/$file); done
-  chown 1:1 remote/lease remote/rent
-  await shows mnt/rent his
-  /usr/bin/python3 -c '
-import os, time
-for name in "lease", "rent":
-    with open(f"mnt/{name}.new", "w") as new: new.write("ours")
-    while not os.path.exists(f"remote/{name}.new"): time.sleep(0.1)
-os.rename("mnt/rent", "mnt/rent.old")
-for name in "lease", "rent": os.rename(f"mnt/{name}.new", f"mnt/{name}")'
-  for file in lease rent; do
-    await shows remote/$file ours
-    test "$(stat -c %u:%g remote/$file)" = 1:1
-  done
-fi
-
 # Nor for his group, when his document had a list that only let somebody else read it.
 set_list() { # FILE, what its owner, user 3, its group, the latter two at most, and all others may do, and perhaps "default"
   /usr/bin/python3 -c '
@@ -824,6 +806,24 @@ while [ $((--i)) -gt 0 ]; do
   has remote/trust-$i/page 600
 done
 
+# A new version is its owner's and his group's although the program took so long over it that the remote had the new file first.
+if [ "$(id -u)" = 0 ]; then
+  for file in lease rent; do (umask 77 && echo his >remote/$file); done
+  chown 1:1 remote/lease remote/rent
+  await shows mnt/rent his
+  /usr/bin/python3 -c '
+import os, time
+for name in "lease", "rent":
+    with open(f"mnt/{name}.new", "w") as new: new.write("ours")
+    while not os.path.exists(f"remote/{name}.new"): time.sleep(0.1)
+os.rename("mnt/rent", "mnt/rent.old")
+for name in "lease", "rent": os.rename(f"mnt/{name}.new", f"mnt/{name}")'
+  for file in lease rent; do
+    await shows remote/$file ours
+    test "$(stat -c %u:%g remote/$file)" = 1:1
+  done
+fi
+
 # What a program there writes through a mapping changes no time for half a minute: it shows nevertheless, and stays when it is replaced.
 write_mapped() { # FILE
   /usr/bin/python3 -c '
@@ -862,11 +862,13 @@ await has remote/fee 620
 until
   chmod 644 remote/fee
   await has mnt/fee 644
-  echo new >mnt/fee.new
+  exec 5>mnt/fee.new # so it can't have arrived before
+  echo new >&5
   chmod 644 mnt/fee.new
   chmod 600 remote/fee
   has mnt/fee 644 && mv mnt/fee.new mnt/fee
 do :; done
+exec 5>&-
 await shows remote/fee new
 has remote/fee 600
 
@@ -896,6 +898,13 @@ if set_list remote/choir 7 0 5 5 0 default; then
   chmod g+s mnt/choir/notes
   await has remote/choir/notes 2750
 fi
+
+# Nor does it hide that its files are the group's, from when he has said so.
+mkdir remote/troupe
+await test -d mnt/troupe
+chmod g+s remote/troupe
+mkdir mnt/troupe/notes
+await has mnt/troupe/notes 2755
 
 # Who has a file open in a folder that he replaces by a document goes on with it, beside that.
 mkdir remote/sketches
@@ -1080,6 +1089,12 @@ echo newer >$folder/plan
 shows mnt/1/2/3/plan newer
 echo newest >$folder/plan
 await shows mnt/1/2/3/plan newest
+cp theirs $folder/plan # longer than the one that the system knows, up to whose size many programs copy
+/usr/bin/python3 -c '
+import os
+plan, copy = os.open("mnt/1/2/3/plan", os.O_RDONLY), os.open("copied", os.O_CREAT | os.O_WRONLY)
+while os.sendfile(copy, plan, None, 1 << 20): pass'
+cmp copied theirs
 for permissions in 2700 2750 2700; do
   chmod $permissions $folder
   await has mnt/1/2/3 $permissions

@@ -121,6 +121,29 @@ TEST_CASE("a file that was killed on its way to a hidden name has its own again 
   }
 }
 
+TEST_CASE("a file that was killed on its way to the name of another one has only that") {
+  tarn::platform::TempFolder place, folder;
+  std::filesystem::create_directory(place.Host("names"));
+  for (const char* name : {"letter", "other"}) std::ofstream(folder.Host(name)) << name;
+  RunDrive(folder, place);
+  {
+    LocalFiles files(place.Host(), kNoEvents, 0);
+    REQUIRE(files.Start(false) == "");
+    REQUIRE(files.Open("/letter") == 0);
+    files.Close("/letter");
+    REQUIRE(Move(files, "/letter", "/other").Begin() == 0);
+    REQUIRE(files.cache().Close() == "");
+  }
+  std::filesystem::remove(folder.Host("other"));
+  std::filesystem::create_hard_link(folder.Host("letter"), folder.Host("other"));
+  RunDrive(folder, place);
+  for (const std::string& side : {folder.Host(), place.Host("names")}) {
+    CAPTURE(side);
+    CHECK_FALSE(std::filesystem::exists(side + "/letter"));
+    CHECK(std::filesystem::exists(side + "/other"));
+  }
+}
+
 TEST_CASE("a folder that was killed on its way to another name has all its files, also one just opened") {
   for (const bool knows_old_name : {false, true}) {
     CAPTURE(knows_old_name);
