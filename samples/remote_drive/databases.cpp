@@ -3,12 +3,6 @@
 #include <algorithm>
 #include <array>
 
-namespace {
-
-constexpr size_t kStartOfJournal = 28;
-
-}  // namespace
-
 bool IsDatabase(std::string_view start) {
   constexpr size_t kVersion = 18;
   constexpr char kWithoutLog = 1;

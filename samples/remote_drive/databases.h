@@ -16,6 +16,7 @@ uint32_t CountChanges(std::string_view start);  // of such a one, by which they 
 constexpr size_t kStartOfDatabase = 28;
 
 constexpr std::string_view kJournal = "-journal";  // at the end of its name
+constexpr size_t kStartOfJournal = 28;
 
 // With the start of a journal: whether what it has noted may yet have to be put back.
 bool IsJournalInUse(std::string_view start);

@@ -115,7 +115,10 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       const auto began = Now();
       comparison_.LookBeforeOpen(path);
       const SteadyPaths::Opening opening(files_.steady(), path);
-      const int error = older_sizes_.SendBack(path, names_.Caller()) ? -ESTALE : AnswerHere(event_id, event);
+      // The system also opens what is renamed or deleted, but only to read.
+      const bool is_used = NeedsFolder(event_id, event) || comparison_.IsReadOnly(path);
+      const int error =
+          is_used && older_sizes_.SendBack(path, names_.Caller()) ? -ESTALE : AnswerHere(event_id, event);
       const int result = error != 0 ? error : Open(path, &opening, event.Int64(FUSE_Open_FileHandle), began);
       if (result == -ESTALE) NoteOpened(path, began);  // the system opens it once more
       return result;

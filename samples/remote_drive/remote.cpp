@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <chrono>
+#include <ctime>
 #include <memory>
 #include <thread>
 
@@ -13,11 +14,24 @@
 #include "../shared/now.h"
 #include "../shared/paths.h"
 #include "../shared/save_lock.h"
+#include "databases.h"
 #include "lasting_errors.h"
 
 namespace {
 
 constexpr char kOffline[] = ".offline";
+
+// On a network nobody can tell, but what a crash has left there rests.
+bool IsJournalOfWriter(const Place& place) {
+  constexpr time_t kLongest = 60;
+  if (!place.name.ends_with(kJournal)) return false;
+  if (IsOnOwnDisk(place.folder.Get())) return HasWriter(place);
+  struct stat journal;
+  const auto look = [&](int folder, const char* name) {
+    return fstatat(folder, name, &journal, AT_SYMLINK_NOFOLLOW);
+  };
+  return place.With(look) == 0 && std::time(nullptr) < journal.st_mtim.tv_sec + kLongest;
+}
 
 }  // namespace
 
@@ -88,7 +102,8 @@ int Remote::ListShown(const std::string& folder, std::vector<FolderEntry>* entri
   const Descriptor opened = files_.Open(folder, O_RDONLY | O_DIRECTORY);
   std::erase_if(*entries, [&](const FolderEntry& entry) {
     return (folder == "/" && KnownFolder::IsMark(folder + entry.name)) ||
-           whole_files_.IsArriving(opened, entry.name);
+           whole_files_.IsArriving(opened, entry.name) ||
+           IsJournalOfWriter({OpenAgain(opened, O_PATH), entry.name});
   });
   for (FolderEntry& entry : *entries) LeaveAllowed(opened.Get(), entry.name.c_str(), &entry.status);
   return 0;
@@ -117,11 +132,21 @@ int Remote::GetStatus(const std::string& path, struct stat* status) const {
 }
 
 int Remote::GetShown(const std::string& path, struct stat* status) const {
-  return ErrorOf(files_.Find(path).With([=](int folder, const char* name) {
+  const Place place = files_.Find(path);
+  if (IsJournalOfWriter(place)) return ENOENT;
+  return ErrorOf(place.With([=](int folder, const char* name) {
     const int result = GetStatusNow(folder, name, status);
     if (result == 0) LeaveAllowed(folder, name, status);
     return result;
   }));
+}
+
+bool Remote::IsWithinTransaction(const std::string& path) const {
+  const std::string journal = path + std::string(kJournal);
+  if (!IsQuick() || !IsJournalOfWriter(files_.Find(journal))) return false;
+  std::string start(kStartOfJournal, '\0');
+  const Descriptor file = files_.Open(journal, O_RDONLY | O_NONBLOCK);
+  return pread(file.Get(), start.data(), start.size(), 0) == std::ssize(start) && IsJournalInUse(start);
 }
 
 bool Remote::MayGoOn(const std::string& path, const Version& version) const {

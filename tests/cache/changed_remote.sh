@@ -310,6 +310,22 @@ await grep -q RQLite remote/accounts
 grep -q 'old$' remote/accounts
 grep -q newest remote/accounts\ *
 
+# Nor does anybody see half of a transaction there, or the journal: his program would put back what that says.
+printf 'SQLite format 3\0ps\1 old' >remote/ledger
+await grep -q old mnt/ledger
+exec 5>remote/ledger-journal
+printf "$journal" >&5
+printf 'SQLite format 3\0ps\1 half' >remote/ledger
+for round in 1 2; do
+  echo $round >remote/round
+  await shows mnt/round $round
+done
+test ! -e mnt/ledger-journal
+grep -q old mnt/ledger
+exec 5>&-
+rm remote/ledger-journal
+await grep -q half mnt/ledger
+
 await shows shown film
 kill $movie
 
