@@ -33,8 +33,11 @@ bool IsWithinTransaction(LocalFiles& files, const std::string& path) {
   std::array<char, kStartOfJournal> start = {};
   const bool may_be = files.Look(journal, &status) == 0 && S_ISREG(status.st_mode) &&
                       status.st_size >= std::ssize(start) && files.HasChanges(journal);
-  // After a program was killed it has to be put back first. Any other one is soon sent.
-  if (!may_be || !files.IsOpen(journal)) return may_be;
-  return !files.cache().ReadFile(journal, 0, start.data(), start.size()).empty() ||
-         IsJournalInUse({start.data(), start.size()});
+  if (!may_be) return false;
+  const bool is_closed = !files.IsOpen(journal);  // its program was killed, or keeps it for the next transaction
+  if (is_closed && files.Open(journal) != 0) return true;
+  const bool is_in_use = !files.cache().ReadFile(journal, 0, start.data(), start.size()).empty() ||
+                         IsJournalInUse({start.data(), start.size()});
+  if (is_closed) files.Close(journal);
+  return is_in_use;
 }

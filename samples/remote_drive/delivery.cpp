@@ -210,8 +210,9 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
     int error = Change(path, [&] { return MakeFolder(path); });
     struct stat theirs = {};
     there = status;
-    if (files_.HasNewPermissions(path))
-      there.st_mode = remote_.WithinDefaultList(path, status.st_mode) | remote_.GroupBitAbove(path);
+    if (files_.HasNewPermissions(path)) there.st_mode = remote_.WithinDefaultList(path, status.st_mode);
+    if (files_.HasNewPermissions(path) && remote_.GetStatusOfListed(path, &theirs) == 0)
+      there.st_mode |= theirs.st_mode & S_ISGID;  // from the folder that it lies in
     mode_t given = files_.Permissions(path).GivenBy(status.st_mode);
     const bool is_only_here = files_.IsOnlyHere(path);
     if (error == 0 && !keeps_permissions && (is_only_here || given != status.st_mode)) {

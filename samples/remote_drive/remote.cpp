@@ -251,11 +251,6 @@ int Remote::MakeFolder(const std::string& path, Owner* owner) const {
   return error != 0 ? error : make();
 }
 
-mode_t Remote::GroupBitAbove(const std::string& path) const {
-  struct stat above;
-  return fstat(files_.Find(path).folder.Get(), &above) == 0 ? above.st_mode & S_ISGID : 0;
-}
-
 bool Remote::HasAny(const std::string& folder) const {
   std::vector<FolderEntry> entries;
   (void)ListShown(folder, &entries);  // what a kill left in it goes

@@ -101,8 +101,6 @@ class Remote {
   mode_t WithinDefaultList(const std::string& path, mode_t mode) const {
     return ::WithinDefaultList(files_.Find(path).folder, mode);
   }
-  // Of the folder that a new one lies in: its files get that one's group, and so does each folder in it.
-  mode_t GroupBitAbove(const std::string& path) const;
   // A file that isn't known stays, by a name beside `known.name`: without one this is EBUSY. What isn't there is no failure.
   int Remove(const std::string& path, const KnownVersions& known);
   // With the folders that lead to the new name, and keeps a file there that isn't known. ENOENT for one that isn't there. `may_go` hears

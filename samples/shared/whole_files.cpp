@@ -264,14 +264,18 @@ int WholeFiles::Arriving::SetPermissions() {
     if (!HasKnownText()) like.st_mode &= wanted_.st_mode | S_IRWXU;  // who may change that mayn't change this
     like.st_mode &= ForReadersOf(wanted_.st_mode);  // others may just have opened the one there to everybody
   }
-  const Owner owner = replaces && !is_others ? there : known_.owner;  // also of one that was deleted
+  // Its owner has another group, or list, by now: whom he has shut out stays so, and whom he has let in hasn't seen this one.
+  const bool is_for_others = is_others && there.user == known_.owner.user;
+  const bool follows = replaces && (!is_others || is_for_others);
+  const Owner owner = follows ? there : known_.owner;  // also of one that was deleted
   if (replaces || (owner.number != 0 && owner.number != Owner::kNew))
     if (int error = GiveTo(owner, like.st_mode, &most)) return error;
-  if (replaces && !is_others) {
+  if (follows) {
     if (old.IsOpen() && TakeAttributes(file_, old) != 0)
       most &= WithinAccessList(old, ALLPERMS);
     else if (HasAccessList(file_))
       most = ALLPERMS;
+    if (is_for_others) most &= ~(kWithRights | S_IRWXG) | (like.st_mode & S_IRWXO) << 3;
   } else {
     if (known_.owner.list != 0) RemoveAccessList(file_);  // its folder's is for new files
     if (is_others && known_.owner.list == 0 && !HasAccessList(file_)) most = WithinAccessList(old, most);

@@ -326,6 +326,18 @@ exec 5>&-
 rm remote/ledger-journal
 await grep -q half mnt/ledger
 
+# Nor does half of one here leave without its journal when the program is killed.
+printf "$journal" >mnt/ledger-journal
+printf half | dd of=mnt/ledger conv=notrunc status=none
+for round in 1 2; do
+  echo $round >mnt/round
+  await shows remote/round $round
+done
+grep -q ^SQL remote/ledger
+rm mnt/ledger-journal
+printf SQLITE | dd of=mnt/ledger conv=notrunc status=none # the next one puts it back
+await grep -q ^SQLITE remote/ledger
+
 await shows shown film
 kill $movie
 
@@ -754,7 +766,7 @@ done
 chmod 666 remote/pledge
 set_list remote/vow 6 4 0 4 0 || true
 for file in vow pledge; do await grep -q ours remote/$file; done
-[[ $(ls -l remote/vow) == -rw-r-----\ * ]]
+[[ $(ls -l remote/vow) == -rw-------* ]] # nor does his group, whom he has shut out, see again what he writes there
 has remote/pledge 644
 
 # Nor whom the list of its folder shut out, when he has put another one in its place.
