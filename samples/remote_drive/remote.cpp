@@ -21,16 +21,19 @@ namespace {
 
 constexpr char kOffline[] = ".offline";
 
-// On a network nobody can tell, but what a crash has left there rests.
+// Not one that a crash has left. On a network nobody can tell, but that one rests.
 bool IsJournalOfWriter(const Place& place) {
   constexpr time_t kLongest = 60;
   if (!place.name.ends_with(kJournal)) return false;
-  if (IsOnOwnDisk(place.folder.Get())) return HasWriter(place);
-  struct stat journal;
-  const auto look = [&](int folder, const char* name) {
-    return fstatat(folder, name, &journal, AT_SYMLINK_NOFOLLOW);
-  };
-  return place.With(look) == 0 && std::time(nullptr) < journal.st_mtim.tv_sec + kLongest;
+  const Descriptor file(place.With([](int folder, const char* name) {
+    return openat(folder, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  }));
+  std::string start(kStartOfJournal, '\0');
+  struct stat status;
+  const bool is_in_use = pread(file.Get(), start.data(), start.size(), 0) == std::ssize(start) &&
+                         IsJournalInUse(start) && fstat(file.Get(), &status) == 0;
+  if (!is_in_use || IsOnOwnDisk(place.folder.Get())) return is_in_use && HasWriter(place);
+  return std::time(nullptr) < status.st_mtim.tv_sec + kLongest;
 }
 
 }  // namespace
@@ -142,11 +145,7 @@ int Remote::GetShown(const std::string& path, struct stat* status) const {
 }
 
 bool Remote::IsWithinTransaction(const std::string& path) const {
-  const std::string journal = path + std::string(kJournal);
-  if (!IsQuick() || !IsJournalOfWriter(files_.Find(journal))) return false;
-  std::string start(kStartOfJournal, '\0');
-  const Descriptor file = files_.Open(journal, O_RDONLY | O_NONBLOCK);
-  return pread(file.Get(), start.data(), start.size(), 0) == std::ssize(start) && IsJournalInUse(start);
+  return IsQuick() && IsJournalOfWriter(files_.Find(path + std::string(kJournal)));
 }
 
 bool Remote::MayGoOn(const std::string& path, const Version& version) const {

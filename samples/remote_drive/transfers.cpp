@@ -120,8 +120,8 @@ int Transfers::Send(const std::string& path, Event& event) {
   // Others would put back here what belongs to this machine's version.
   if (position == 0 && path.ends_with(kJournal) && IsJournalInUse({bytes, static_cast<size_t>(count)}))
     return EAGAIN;
-  if (position == 0 && IsWithinTransaction(files_, path))
-    return EAGAIN;  // its program may just have been killed
+  // Its program may just have been killed.
+  if (position == 0 && IsWithinTransaction(files_, path)) return EAGAIN;
   if (int error = SendBytes(path, position, bytes, count)) return error;
   return position + count == event.Int(TarnCache_WriteData_FileSize) ? delivery_.End(path) : 0;
 }

@@ -314,15 +314,17 @@ grep -q newest remote/accounts\ *
 printf 'SQLite format 3\0ps\1 old' >remote/ledger
 await grep -q old mnt/ledger
 exec 5>remote/ledger-journal
+exec 6>remote/travel-journal
 printf "$journal" >&5
+echo "a text of that name, to which somebody still adds" >&6
 printf 'SQLite format 3\0ps\1 half' >remote/ledger
 for round in 1 2; do
   echo $round >remote/round
   await shows mnt/round $round
 done
-test ! -e mnt/ledger-journal
+test ! -e mnt/ledger-journal -a -e mnt/travel-journal
 grep -q old mnt/ledger
-exec 5>&-
+exec 5>&- 6>&-
 rm remote/ledger-journal
 await grep -q half mnt/ledger
 
