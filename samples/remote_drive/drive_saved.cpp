@@ -66,14 +66,18 @@ int RemoteDrive::KeepBackupOf(const std::string& document, int result) {
 }
 
 // The next version is its owner's and group's, too: what the program sets of that stays here. It also gives it the permissions of the last
-// one, and hasn't seen whom somebody there has just shut out.
+// one, and hasn't seen whom somebody there has just shut out, or which other group may read that one since.
 void RemoteDrive::NoteBackupsOwner(const std::string& path, const std::string& document) {
   const std::string backup = former_names_.FindBackup(document, names_.Caller());
   if (backup.empty()) return;
   Owner owner = files_.OwnerThere(backup);
   struct stat there;
-  if (remote_.Answers() && remote_.GetStatus(backup, &there) == 0)
+  if (remote_.Answers() && remote_.GetStatus(backup, &there) == 0) {
     owner.kept_back |= files_.Permissions(backup).AsSeen().shared & ~there.st_mode & PermissionsNote::kOthers;
+    Owner now = remote_.WithList(backup, OwnerOf(there));
+    now.kept_back |= owner.kept_back | S_IRWXG;
+    if (owner.user == now.user && owner.IsAnother(now)) owner = now;
+  }
   files_.NoteOwner(path, owner);
 }
 

@@ -310,6 +310,9 @@ await grep -q RQLite remote/accounts
 grep -q 'old$' remote/accounts
 grep -q newest remote/accounts\ *
 
+await shows shown film
+kill $movie
+
 # Nor does anybody see half of a transaction there, or the journal: his program would put back what that says.
 printf 'SQLite format 3\0ps\1 old' >remote/ledger
 await grep -q old mnt/ledger
@@ -339,9 +342,6 @@ grep -q ^SQL remote/ledger
 rm mnt/ledger-journal
 printf SQLITE | dd of=mnt/ledger conv=notrunc status=none # the next one puts it back
 await grep -q ^SQLITE remote/ledger
-
-await shows shown film
-kill $movie
 
 # What the drive notes when it has sent a document is no change of that.
 echo new >mnt/draft
@@ -735,6 +735,23 @@ if [ "$(id -u)" = 0 ]; then
   sed -i.bak s/his/ours/ mnt/pact # what a backup is made of stays his, too
   await shows remote/pact ours
   test "$(stat -c %u:%g remote/pact)" = 1:1
+fi
+
+# Nor for the group that he has just given it to with another text, and the former one doesn't see again what he writes there.
+if [ "$(id -u)" = 0 ]; then
+  echo his >remote/bylaw
+  chmod 640 remote/bylaw
+  chown 1:1 remote/bylaw
+  await shows mnt/bylaw his
+  /usr/bin/python3 -c '
+import os
+open("mnt/bylaw").read()
+with open("remote/bylaw", "w") as newer: newer.write("his, and newer")
+os.chown("remote/bylaw", 1, 2)
+os.rename("mnt/bylaw", "mnt/bylaw~")
+with open(os.open("mnt/bylaw", os.O_CREAT | os.O_WRONLY, 0o640), "w") as new: new.write("ours")'
+  await shows remote/bylaw ours
+  test "$(stat -c %u:%g:%a remote/bylaw)" = 1:2:600
 fi
 
 # Nor for his group, when his document had a list that only let somebody else read it.

@@ -155,7 +155,7 @@ TEST_CASE(
     gid_t then_group;
     mode_t then;
   } constexpr kCases[] = {{kAlice, kAlice, 0600, 0600, kBob, kBob, 0600},
-                          {kBob, kAlice, 0640, 0640, kBob, kBob, 0640},
+                          {kBob, kAlice, 0640, 0640, kBob, kAlice, 0600},  // neither group may read both
                           {kAlice, kAlice, 04755, 0755, kBob, kBob, 0755},
                           {kAlice, kAlice, 0644, 0644, kAlice, kAlice, 0644}};
   for (const auto& [user, group, there, sent, then_user, then_group, then] : kCases) {
