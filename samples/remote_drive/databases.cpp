@@ -9,6 +9,14 @@ bool IsDatabase(std::string_view start) {
   return start.size() > kVersion && start.starts_with("SQLite format 3") && start[kVersion] == kWithoutLog;
 }
 
+bool IsOpenDatabase(LocalFiles& files, const std::string& path) {
+  std::array<char, kStartOfDatabase> start = {};
+  struct stat status;
+  return files.Look(path, &status) == 0 && status.st_size >= std::ssize(start) &&
+         files.cache().ReadFile(path, 0, start.data(), start.size()).empty() &&
+         IsDatabase({start.data(), start.size()});
+}
+
 uint32_t CountChanges(std::string_view start) {
   constexpr size_t kAt = 24;
   uint32_t count = 0;

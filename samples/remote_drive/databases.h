@@ -12,6 +12,7 @@
 // Programs keep it open all day, and look at its start before each change, whether somebody else has changed it; not if it has a log beside
 // it ("WAL"), where they look into that.
 bool IsDatabase(std::string_view start);
+bool IsOpenDatabase(LocalFiles& files, const std::string& path);
 uint32_t CountChanges(std::string_view start);  // of such a one, by which they see that
 constexpr size_t kStartOfDatabase = 28;
 

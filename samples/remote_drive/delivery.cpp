@@ -105,6 +105,8 @@ int Delivery::End(const std::string& path) {
   for (const std::string& folder : FoldersAbove(path))  // somebody may have just made it private, for this
     if (error == 0 && files_.IsUntold(folder)) (void)TellPermissions(folder);
   if (error == 0) wanted.st_mode &= ForThoseHere(path);
+  if (error == 0 && remote_.IsOutdone(path, files_.Known(path)))
+    return remote_.GiveUp(path), 0;  // theirs comes
   if (error == 0) error = remote_.Complete(path, wanted, &known, keeps_permissions);
   if (error == 0) error = RememberSent(path, known);
   if (error == 0) {

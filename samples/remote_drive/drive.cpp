@@ -454,6 +454,9 @@ int RemoteDrive::BeginChange(const std::string& path, bool needs_rest) {
   }
   const NameGate::Pass pass(writing_, NameGate::kChange, {path});
   NoteOwner(path);
+  // A killed program may leave that to be put back as it is now.
+  if (needs_rest && !files_.HasChanges(path) && IsOpenDatabase(files_, path))
+    files_.NoteChecksum(path, false);
   if (!news_.IsNew(path))
     if (int error = files_.BeginChange(path, needs_rest, remote_.Answers())) return -error;
   struct stat status;

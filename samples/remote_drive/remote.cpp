@@ -197,6 +197,13 @@ int Remote::Complete(const std::string& path, const struct stat& status, KnownVe
   return whole_files_.Complete(path, status, known, keeps_permissions || is_as_shown);
 }
 
+bool Remote::IsOutdone(const std::string& path, const KnownVersions& last) {
+  struct stat there;
+  if (last.checksum == 0 || GetShown(path, &there) != 0 || last.Has(VersionOf(there))) return false;
+  const std::string sent = whole_files_.Sent(path);
+  return IsDatabase(sent) && AddToChecksum(kFirstChecksum, sent.data(), sent.size()) == last.checksum;
+}
+
 // It may lie in a folder which only had that name for a moment.
 mode_t Remote::WayTo(const std::string& path,
                      const std::function<void(const std::string& folder, const Owner& there)>& look) {

@@ -84,6 +84,9 @@ class Remote {
   // With the last piece.
   int Complete(const std::string& path, const struct stat& status, KnownVersions* known,
                bool keeps_permissions);
+  // For a database whose last transaction a killed program has left to be put back: whether that is all that has changed, and others have
+  // saved it since.
+  bool IsOutdone(const std::string& path, const KnownVersions& last);
   // One that isn't known stays beside it (whole_files.h).
   int Replace(const std::string& path, const KnownVersions& known, int64_t* changed);
   // What has arrived so far takes room there.

@@ -186,6 +186,7 @@ class WholeFiles::Arriving {
   Arriving& operator=(const Arriving&) = delete;
 
   int Write(int64_t position, const char* bytes, int64_t count);
+  std::string Read() const;
   int Complete(const struct stat& status, KnownVersions* known, bool keeps_permissions);
   bool IsIn(const Descriptor& folder) const;
   int Replace(const KnownVersions& known, int64_t* changed);
@@ -215,6 +216,14 @@ int WholeFiles::Arriving::Write(int64_t position, const char* bytes, int64_t cou
     done += piece;
   }
   return error_;
+}
+
+std::string WholeFiles::Arriving::Read() const {
+  struct stat own;
+  if (fstat(file_.Get(), &own) != 0 || own.st_size > kMostForChecksum) return "";
+  std::string bytes(static_cast<size_t>(own.st_size), '\0');
+  const ssize_t count = pread(file_.Get(), bytes.data(), bytes.size(), 0);
+  return count == own.st_size ? bytes : "";
 }
 
 constexpr mode_t kWithRights = S_ISUID | S_ISGID;  // who runs it has its owner's or its group's
@@ -362,6 +371,11 @@ int WholeFiles::Send(const std::string& path, int64_t position, const char* byte
   }
   const auto file = Find(path);
   return file == nullptr ? ESTALE : file->Write(position, bytes, count);
+}
+
+std::string WholeFiles::Sent(const std::string& path) {
+  const auto file = Find(path);
+  return file == nullptr ? "" : file->Read();
 }
 
 int WholeFiles::Complete(const std::string& path, const struct stat& status, KnownVersions* known,

@@ -66,6 +66,7 @@ class WholeFiles {
   bool HasMoved(const std::string& path);
   // `changed` is then the time of the one that has arrived.
   int Replace(const std::string& path, const KnownVersions& known, int64_t* changed = nullptr);
+  std::string Sent(const std::string& path);  // what has arrived so far; "" for more than kMostForChecksum
   // What is on its way at or below the path goes, as with this object.
   void GiveUp(const std::string& path);
 

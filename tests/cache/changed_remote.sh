@@ -331,7 +331,7 @@ exec 5>&- 6>&-
 rm remote/ledger-journal
 await grep -q half mnt/ledger
 
-# Nor does half of one here leave without its journal when the program is killed.
+# Nor does half of one here leave without its journal when the program is killed. What the next one puts back isn't newer than theirs.
 printf "$journal" >mnt/ledger-journal
 printf half | dd of=mnt/ledger conv=notrunc status=none
 for round in 1 2; do
@@ -339,9 +339,12 @@ for round in 1 2; do
   await shows remote/round $round
 done
 grep -q ^SQL remote/ledger
+printf 'SQLite format 3\0ps\1 newer' >remote/ledger
+printf SQLi | dd of=mnt/ledger conv=notrunc status=none
 rm mnt/ledger-journal
-printf SQLITE | dd of=mnt/ledger conv=notrunc status=none # the next one puts it back
-await grep -q ^SQLITE remote/ledger
+await grep -q newer mnt/ledger
+grep -q newer remote/ledger
+if exists "remote/ledger (*"; then exit 1; fi
 
 # What the drive notes when it has sent a document is no change of that.
 echo new >mnt/draft
