@@ -72,7 +72,9 @@ void RemoteDrive::NoteBackupsOwner(const std::string& path, const std::string& d
   if (backup.empty()) return;
   Owner owner = files_.OwnerThere(backup);
   struct stat there;
-  if (remote_.Answers() && remote_.GetStatus(backup, &there) == 0) {
+  const int error = remote_.Answers() ? remote_.GetStatus(backup, &there) : ENETDOWN;
+  if (error == ENETDOWN) owner.kept_back |= PermissionsNote::kOthers;  // it has gone just now: nobody knows
+  if (error == 0) {
     owner.kept_back |= files_.Permissions(backup).AsSeen().shared & ~there.st_mode & PermissionsNote::kOthers;
     Owner now = remote_.WithList(backup, OwnerOf(there));
     now.kept_back |= owner.kept_back | S_IRWXG;

@@ -932,6 +932,20 @@ chmod 600 remote/rates
 await shows remote/rates ours
 has remote/rates 600
 
+# Also when the remote goes in the middle of a save that leaves a backup, and nobody can see whom he has shut out.
+echo his >remote/invoice
+await shows mnt/invoice his
+/usr/bin/python3 -c '
+import os
+open("mnt/invoice").read()
+os.chmod("remote/invoice", 0o600)
+os.rename("mnt/invoice", "mnt/invoice~")
+open("remote/.offline", "w").close()
+with open("mnt/invoice", "w") as new: new.write("ours")'
+rm remote/.offline
+await shows remote/invoice ours
+has remote/invoice 600
+
 # Nor does who copies it at once make a copy for all, once the system has forgotten what it was like.
 echo hers >remote/payslip
 await shows mnt/payslip hers
