@@ -42,8 +42,8 @@ bool IsWithinTransaction(LocalFiles& files, const std::string& path) {
   const bool may_be = files.Look(journal, &status) == 0 && S_ISREG(status.st_mode) &&
                       status.st_size >= std::ssize(start) && files.HasChanges(journal);
   if (!may_be) return false;
-  const bool is_closed =
-      !files.IsOpen(journal);  // its program was killed, or keeps it for the next transaction
+  // Its program was killed, or keeps it for the next transaction.
+  const bool is_closed = !files.IsOpen(journal);
   if (is_closed && files.Open(journal) != 0) return true;
   const bool is_in_use = !files.cache().ReadFile(journal, 0, start.data(), start.size()).empty() ||
                          IsJournalInUse({start.data(), start.size()});

@@ -677,7 +677,7 @@ while
   await has mnt/grants 700
   chmod 755 remote/grants
   echo ours >>mnt/grants/letter
-  ! has mnt/grants 700
+  ! has cache/names/grants 700 # the system may still tell that when the drive no longer does
 do :; done
 await shows mnt/grant private
 echo "public, and newer" >remote/grant.new

@@ -2,8 +2,12 @@
 #
 # They work in a folder of their own, with `remote` and `mnt` in it.
 set -Eeuo pipefail
-trap 'echo "failed: $BASH_COMMAND" >&2' ERR
+trap 'echo "failed: $BASH_COMMAND, from line ${BASH_LINENO[*]}" >&2' ERR
 [ -r /dev/fuse ] && [ -w /dev/fuse ] || { echo "no mount here"; exit 0; }
+exit() { # also says where, when a test gives up
+  [ "$1" = 0 ] || echo "failed: line ${BASH_LINENO[0]}" >&2
+  builtin exit "$@"
+}
 program=$1
 work=$(mktemp -d) drive=
 stop() { { kill "$1" "$drive" && wait "$drive" || true; } 2>/dev/null; }
