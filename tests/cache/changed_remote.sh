@@ -672,19 +672,20 @@ mkdir remote/grants
 (umask 77 && echo private >remote/grant)
 echo old >remote/grants/letter
 await shows mnt/grants/letter old
+round=0
 while
   chmod 700 remote/grants
   await has mnt/grants 700
   chmod 755 remote/grants
-  echo ours >>mnt/grants/letter
+  echo "ours, $((++round))" >>mnt/grants/letter
   ! has cache/names/grants 700 # the system may still tell that when the drive no longer does
 do :; done
 await shows mnt/grant private
 echo "public, and newer" >remote/grant.new
 mv remote/grant.new remote/grant
-echo ours >>mnt/grant
+echo "ours, $round" >>mnt/grant
 for file in grants/letter grant; do
-  await grep -q ours remote/$file
+  await grep -q "ours, $round" remote/$file
   has remote/$file 600
 done
 
