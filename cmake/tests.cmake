@@ -57,9 +57,9 @@ if(NOT TARN_SANITIZER STREQUAL "thread")
     COMMAND ${PROJECT_SOURCE_DIR}/tests/ctlclass/fuse/folder_drive.sh $<TARGET_FILE:folder_drive>)
   add_executable(remote_drive samples/remote_drive/main.cpp)
   target_link_libraries(remote_drive PRIVATE sample_files)
-  foreach(name remote_drive changed_remote missing_remote small_disk)
+  foreach(name remote_drive changed_remote private_remote missing_remote small_disk)
     add_test(NAME cache/${name} COMMAND ${PROJECT_SOURCE_DIR}/tests/cache/${name}.sh $<TARGET_FILE:remote_drive>)
   endforeach()
-  set_tests_properties(cache/demo cache/remote_drive cache/changed_remote cache/missing_remote cache/small_disk
+  set_tests_properties(cache/demo cache/remote_drive cache/changed_remote cache/private_remote cache/missing_remote cache/small_disk
     ctlclass/tarn/generated_tree PROPERTIES TIMEOUT 900)
 endif()

@@ -25,11 +25,13 @@ uint32_t CountChanges(std::string_view start) {
   return count;
 }
 
-// It begins with zeros until it is safe on the disk. One that is kept for the next transaction has no size of a sector either.
-bool IsJournalInUse(std::string_view start) {
+// It begins with zeros until it is safe on the disk, and the database stays as it is until then: left so by a killed program it says nothing.
+// One that is kept for the next transaction has no size of a sector either.
+bool IsJournalInUse(std::string_view start, bool is_open) {
   constexpr std::string_view kMark = "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7", kNoMark{"\0\0\0\0\0\0\0\0", 8};
   constexpr size_t kSectorSize = 20, kCount = 4;
-  if (start.size() < kStartOfJournal || !(start.starts_with(kMark) || start.starts_with(kNoMark)))
+  if (start.size() < kStartOfJournal ||
+      !(start.starts_with(kMark) || (is_open && start.starts_with(kNoMark))))
     return false;
   const std::string_view size = start.substr(kSectorSize, kCount);  // the highest byte first
   return size.front() == 0 && std::ranges::any_of(size, [](char byte) { return byte != 0; });
@@ -46,7 +48,7 @@ bool IsWithinTransaction(LocalFiles& files, const std::string& path) {
   const bool is_closed = !files.IsOpen(journal);
   if (is_closed && files.Open(journal) != 0) return true;
   const bool is_in_use = !files.cache().ReadFile(journal, 0, start.data(), start.size()).empty() ||
-                         IsJournalInUse({start.data(), start.size()});
+                         IsJournalInUse({start.data(), start.size()}, !is_closed);
   if (is_closed) files.Close(journal);
   return is_in_use;
 }

@@ -19,8 +19,8 @@ constexpr size_t kStartOfDatabase = 28;
 constexpr std::string_view kJournal = "-journal";  // at the end of its name
 constexpr size_t kStartOfJournal = 28;
 
-// With the start of a journal: whether what it has noted may yet have to be put back.
-bool IsJournalInUse(std::string_view start);
+// With the start of a journal, and whether a program has it open: whether what it has noted may yet have to be put back.
+bool IsJournalInUse(std::string_view start, bool is_open);
 
 // Then the file is neither sent, nor replaced by what others have saved: the one would be half a transaction, and the other one get the
 // rest of it.

@@ -110,8 +110,10 @@ class RemoteDrive {
   void NoteFolderMoved(const std::string& from, const std::string& to);
   void KeepBackups();
   int KeepBackupOf(const std::string& document, int result);  // the same result
+  Owner OwnerOfNext(const std::string& document);
   void NoteBackupsOwner(const std::string& path, const std::string& document);
   int KeepBackup(const std::string& path);
+  void NoteLinked(const std::string& path);
   void EndShared();
   void KeepTheirs(const std::string& path);
   void KeepJustSaved(const std::string& path, std::chrono::nanoseconds began);
@@ -163,7 +165,8 @@ class RemoteDrive {
   std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
   std::set<std::string> left_;                   // hidden names that nobody else will end
   std::set<std::string> backups_;                // perhaps: they were renamed here
-  std::set<std::string> shared_;  // on the remote: what has the backup's bytes until it has its own
+  // Copies on the remote that have their backup's bytes until they have their own.
+  std::map<std::string, std::string> shared_;
   NotedReaders noted_readers_;
 
   Comparison comparison_{remote_,

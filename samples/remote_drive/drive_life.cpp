@@ -165,6 +165,7 @@ void RemoteDrive::LookAtOutdated() {
     if (error != 0 && error != ENOENT) return;
     const bool is_lost = error == ENOENT || !files_.Known(path).Has(VersionOf(there));
     const bool lacks_rest = is_lost && files_.HasChanges(path) && !files_.HasAll(path);
+    if (lacks_rest && error == 0) files_.NoteOwner(path, OwnerOfNext(path));
     if (lacks_rest && SetAside(path, Transfers::kIncomplete) != 0) continue;
     (void)comparison_.Look(path);
     transfers_.ForgetOutdated(path);

@@ -65,22 +65,24 @@ int RemoteDrive::KeepBackupOf(const std::string& document, int result) {
   return result;
 }
 
-// The next version is its owner's and group's, too: what the program sets of that stays here. It also gives it the permissions of the last
-// one, and hasn't seen whom somebody there has just shut out, or which other group may read that one since.
+// Who saves a document anew gives it the permissions of the last version, and hasn't seen whom somebody there has just shut out, or which
+// other group may read that one since.
+Owner RemoteDrive::OwnerOfNext(const std::string& document) {
+  Owner owner = files_.OwnerThere(document);
+  struct stat there;
+  const int error = remote_.Answers() ? remote_.GetStatus(document, &there) : ENETDOWN;
+  if (error == ENETDOWN) owner.kept_back |= PermissionsNote::kOthers;  // it has gone just now: nobody knows
+  if (error != 0) return owner;
+  owner.kept_back |= files_.Permissions(document).AsSeen().shared & ~there.st_mode & PermissionsNote::kOthers;
+  Owner now = remote_.WithList(document, OwnerOf(there));
+  now.kept_back |= owner.kept_back | S_IRWXG;
+  return owner.user == now.user && owner.IsAnother(now) ? now : owner;
+}
+
+// The next version is its owner's and group's, too: what the program sets of that stays here.
 void RemoteDrive::NoteBackupsOwner(const std::string& path, const std::string& document) {
   const std::string backup = former_names_.FindBackup(document, names_.Caller());
-  if (backup.empty()) return;
-  Owner owner = files_.OwnerThere(backup);
-  struct stat there;
-  const int error = remote_.Answers() ? remote_.GetStatus(backup, &there) : ENETDOWN;
-  if (error == ENETDOWN) owner.kept_back |= PermissionsNote::kOthers;  // it has gone just now: nobody knows
-  if (error == 0) {
-    owner.kept_back |= files_.Permissions(backup).AsSeen().shared & ~there.st_mode & PermissionsNote::kOthers;
-    Owner now = remote_.WithList(backup, OwnerOf(there));
-    now.kept_back |= owner.kept_back | S_IRWXG;
-    if (owner.user == now.user && owner.IsAnother(now)) owner = now;
-  }
-  files_.NoteOwner(path, owner);
+  if (!backup.empty()) files_.NoteOwner(path, OwnerOfNext(backup));
 }
 
 int RemoteDrive::KeepBackup(const std::string& path) {
@@ -93,26 +95,33 @@ int RemoteDrive::KeepBackup(const std::string& path) {
   if (int error = remote_.KeepBeside(path, files_.Known(path), former_names_.Find(path), &shared))
     return error;
   files_.NoteTakenAlong(path, "");
-  files_.NoteChangeTime(path, 0);
+  NoteLinked(path);
   saved_elsewhere_.Forget(path);
   struct stat status;
   const bool is_large = files_.Look(path, &status) == 0 && status.st_size >= LocalFiles::kLarge;
   const std::lock_guard lock(mutex_);
-  if (!shared.empty() && !is_large) shared_.insert(shared);
+  if (!shared.empty() && !is_large) shared_[shared] = path;
   return 0;
+}
+
+// That its file on the remote has one name more, or less, is no change of it.
+void RemoteDrive::NoteLinked(const std::string& path) {
+  files_.NoteChangeTime(path, 0);
+  news_.NoteOwn(path);
 }
 
 // Some programs write the next backup into the last one, and a copy that is the same file would change with it.
 void RemoteDrive::EndShared() {
-  std::set<std::string> shared;
+  std::map<std::string, std::string> shared;
   {
     const std::lock_guard lock(mutex_);
     shared.swap(shared_);
   }
-  for (const std::string& path : shared) {
-    const int error = remote_.MakeOwn(path);
+  for (const auto& [copy, backup] : shared) {
+    const int error = remote_.MakeOwn(copy);
+    if (error == 0) NoteLinked(backup);
     const std::lock_guard lock(mutex_);
-    if (error == ENETDOWN) shared_.insert(path);
+    if (error == ENETDOWN) shared_[copy] = backup;
   }
 }
 

@@ -31,7 +31,7 @@ bool IsJournalOfWriter(const Place& place) {
   std::string start(kStartOfJournal, '\0');
   struct stat status;
   const bool is_in_use = pread(file.Get(), start.data(), start.size(), 0) == std::ssize(start) &&
-                         IsJournalInUse(start) && fstat(file.Get(), &status) == 0;
+                         IsJournalInUse(start, true) && fstat(file.Get(), &status) == 0;
   if (!is_in_use || IsOnOwnDisk(place.folder.Get())) return is_in_use && HasWriter(place);
   return std::time(nullptr) < status.st_mtim.tv_sec + kLongest;
 }

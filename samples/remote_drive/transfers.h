@@ -6,6 +6,7 @@
 #include <mutex>
 #include <set>
 #include <string>
+#include <string_view>
 
 #include "../memory_drive/event.h"
 #include "comparison.h"
@@ -48,6 +49,7 @@ class Transfers {
   void OnPurge(Event event);
   int Receive(const std::string& path, Event& event, int64_t* read);  // 0 or an errno, like the next one
   int Send(const std::string& path, Event& event);
+  bool MayJournalGo(const std::string& path, std::string_view start);  // with what it begins with
   int SendBytes(const std::string& path, int64_t position, const char* bytes, int64_t count);
 
   Remote& remote_;

@@ -270,7 +270,8 @@ int WholeFiles::Arriving::SetPermissions() {
   const bool replaces = S_ISREG(replaced_.st_mode), is_others = replaces && IsOthers(there);
   if (replaces) {  // a link's are open to everybody
     if (keeps_permissions_) like = replaced_;
-    if (!HasKnownText()) like.st_mode &= wanted_.st_mode | S_IRWXU;  // who may change that mayn't change this
+    if (!HasKnownText())  // who may read or change only one of them mayn't do so with what its owner writes next
+      like.st_mode &= (wanted_.st_mode & replaced_.st_mode) | S_IRWXU;
     like.st_mode &= ForReadersOf(wanted_.st_mode);  // others may just have opened the one there to everybody
   }
   // Its owner has another group, or list, by now: whom he has shut out stays so, and whom he has let in hasn't seen this one.

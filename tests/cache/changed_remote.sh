@@ -2,19 +2,6 @@
 # Others change the remote of a drive meanwhile, and nobody's work is lost: changed_remote.sh PROGRAM
 . "$(dirname "$0")/mounted_remote.sh"
 
-await() { # COMMAND…
-  for _ in $(seq 300); do
-    "$@" 2>/dev/null && return
-    sleep 0.1
-  done
-  echo "never: $*" >&2
-  ls -l remote mnt >&2
-  return 1
-}
-shows() { test "$(cat "$1")" = "$2"; } # FILE TEXT
-has() { test "$(stat -c %a "$1")" = "$2"; } # FILE PERMISSIONS
-has_size() { test "$(stat -c %s "$1")" = "$2"; } # FILE BYTES
-exists() { compgen -G "$1" >/dev/null; } # PATTERN
 change() { printf changed | dd of="$1" bs=1 seek=5000000 conv=notrunc status=none; }
 
 for file in both unread gone; do head -c 9000000 /dev/urandom >remote/$file; done
@@ -29,6 +16,7 @@ for file in both unread gone; do change mnt/$file; done
 cp mnt/both ours
 cp theirs remote/both
 echo theirs >remote/unread
+chmod 600 remote/unread
 rm remote/gone remote/.offline
 for _ in $(seq 5); do # whenever the drive is killed
   sleep "$((RANDOM % 3)).$((RANDOM % 10))"
@@ -44,6 +32,7 @@ await exists "remote/unread *"
 await exists "remote/gone *"
 shows remote/unread theirs
 test ! -e remote/gone
+has remote/unread\ * 600 # as private as its owner has made the document meanwhile
 for file in remote/unread\ * remote/gone\ *; do
   test "$(dd if="$file" bs=1 skip=5000000 count=7 status=none)" = changed
 done
@@ -115,16 +104,19 @@ await shows remote/minutes $'theirs\nours'
 await shows mnt/agenda theirs
 if exists "remote/minutes *" || exists "remote/agenda *"; then exit 1; fi
 
-# Two who begin a document by the same name have both texts, also when these have the same size and date.
+# Two who begin a document by the same name have both texts, also when these have the same size and date. Hers was for her alone, and so is
+# what she writes in it next.
 for who in ours hers; do
   echo $who >$who.txt
   touch -d @1000000000 $who.txt
 done
+chmod 600 hers.txt
 cp -p ours.txt mnt/begun.txt
 cp -p hers.txt remote/begun.txt
 await exists "remote/begun *"
 shows remote/begun.txt ours
 shows remote/begun\ * hers
+has remote/begun.txt 600
 
 # Who has read the older version while the newer one was on its way to him can't know that: the next save leaves both.
 echo old >remote/report
@@ -332,7 +324,8 @@ rm remote/ledger-journal
 await grep -q half mnt/ledger
 
 # Nor does half of one here leave without its journal when the program is killed. What the next one puts back isn't newer than theirs.
-printf "$journal" >mnt/ledger-journal
+begun="\331\325\5\371 \241c\327${journal:16}" # which is safe on the disk: the database changes from then on
+printf "$begun" >mnt/ledger-journal
 printf half | dd of=mnt/ledger conv=notrunc status=none
 for round in 1 2; do
   echo $round >mnt/round
@@ -345,6 +338,16 @@ rm mnt/ledger-journal
 await grep -q newer mnt/ledger
 grep -q newer remote/ledger
 if exists "remote/ledger (*"; then exit 1; fi
+
+# But what was committed before comes, and a database that nobody has there yet, with its journal.
+printf "$journal" >mnt/ledger-journal
+printf 'SQLite format 3\0ps\1 committed' >mnt/ledger
+mkdir mnt/archive
+printf "$begun" >mnt/archive/ledger-journal
+printf 'SQLite format 3\0ps\1 half' >mnt/archive/ledger
+await grep -q committed remote/ledger
+await grep -q half remote/archive/ledger
+await cmp remote/archive/ledger-journal mnt/archive/ledger-journal
 
 # What the drive notes when it has sent a document is no change of that.
 echo new >mnt/draft
@@ -497,90 +500,10 @@ echo "1 2 3 4" >mnt/agenda
 await shows remote/agenda "1 2 3 4"
 if exists "remote/agenda* *"; then exit 1; fi
 
-# What somebody makes private is so for all at once, also while a program has it open.
-echo wages >mnt/wages
-await shows remote/wages wages
-exec 5<mnt/wages
-chmod 600 mnt/wages
-has remote/wages 600
-exec 5<&-
-
-# Who saves a document with the permissions that he has seen doesn't show others what a colleague has just made private.
-echo old >mnt/prices
-await shows remote/prices old
-chmod 600 remote/prices
-echo secret >remote/prices
-echo ours >mnt/prices.new
-chmod 644 mnt/prices.new
-mv mnt/prices.new mnt/prices
-await shows remote/prices ours
-for file in remote/prices*; do
-  if grep -q secret "$file"; then has "$file" 600; fi
-done
-
-# Nor does who keeps the last one as a backup.
-echo old >mnt/quotes
-await shows remote/quotes old
-chmod 600 remote/quotes
-sed -i~ s/old/ours/ mnt/quotes
-await shows remote/quotes ours
-has remote/quotes 600
-
-# Nor does who makes a folder private, and then a document in it anew.
-mkdir mnt/pay
-echo public >mnt/pay/1
-await shows remote/pay/1 public
-chmod 700 mnt/pay
-rm mnt/pay/1
-echo secret >mnt/pay/1
-until grep -qs secret remote/pay/1; do :; done
-has remote/pay 700
-
-# Nor does he who takes a secret out, and then lets others see the document.
-mkdir -m 700 remote/own
-for i in 1 2 3; do echo secret >remote/own/$i; done
-await test -e mnt/own/3
-for i in 1 2; do echo "$i" >mnt/own/$i; done
-mv mnt/own/1 mnt/first
-shows remote/first 1
-exec 5<mnt/own/3
-rm mnt/own/3
-chmod 755 mnt/own
-shows remote/own/2 2
-has "$(find remote/own -name ".tarn*")" 600
-exec 5<&-
-
-# Nor while the remote is away, of which it hears later.
-mkdir -m 700 remote/bonuses
-echo secret >remote/bonuses/1
-await test -e mnt/bonuses/1
-touch remote/.offline
-sleep 1.5
-echo 1 >mnt/bonuses/1
-chmod 755 mnt/bonuses
-rm remote/.offline
-await has remote/bonuses 755
-shows remote/bonuses/1 1
-
-# Nor does who keeps his private one as a backup, and sets the new one's permissions only once that is closed.
-mkdir mnt/diaries
-for i in $(seq 20); do echo old >mnt/diaries/$i; done
-chmod 600 mnt/diaries/*
-all_are_private() { test "$(find remote/diaries -type f -perm 600 | wc -l)" = "$1"; }
-await all_are_private 20
-while test -d remote/diaries; do find remote/diaries -type f -perm /044; done >public 2>/dev/null &
-for i in $(seq 20); do
-  mv mnt/diaries/$i mnt/diaries/$i~
-  echo new >mnt/diaries/$i
-  chmod 600 mnt/diaries/$i
-done
-await all_are_private 40
-rm -r mnt/diaries
-wait $! || true
-test ! -s public
-
 # Who puts a new version of a folder in place of the last one doesn't leave others an empty one until it arrives.
-mkdir mnt/pay.new
+mkdir mnt/pay mnt/pay.new
+echo old >mnt/pay/1
+await shows remote/pay/1 old
 echo new >mnt/pay.new/1
 mv mnt/pay mnt/pay.old
 mv mnt/pay.new mnt/pay
@@ -644,237 +567,6 @@ echo ours >mnt/link/new
 await shows remote/link/new ours
 test -L remote/link\ *
 
-# Nor does what is saved in the place of a private document get its permissions.
-(umask 77 && echo old >remote/secret)
-await shows mnt/secret old
-ln -s letter remote/another-link
-mv -T remote/another-link remote/secret
-rm mnt/secret 2>/dev/null || true
-(umask 77 && echo new >mnt/secret)
-await shows remote/secret new
-has remote/secret 600
-
-# A private folder of a colleague stays so when one of its name is made here before it shows, and what is saved in one isn't for all when
-# he has just made another one for these by its name.
-mkdir -m 700 remote/bonus
-echo secret >remote/bonus/letter
-mkdir mnt/bonus
-await shows mnt/bonus/letter secret
-has remote/bonus 700
-echo ours >mnt/bonus/letter
-mv remote/bonus remote/old-bonus
-mkdir remote/bonus
-await shows remote/bonus/letter ours
-has remote/bonus/letter 600
-
-# Nor when he opens that one to them, or puts a public document in a private one's place, and the drive doesn't show that yet.
-mkdir remote/grants
-(umask 77 && echo private >remote/grant)
-echo old >remote/grants/letter
-await shows mnt/grants/letter old
-round=0
-while
-  chmod 700 remote/grants
-  await has mnt/grants 700
-  chmod 755 remote/grants
-  echo "ours, $((++round))" >>mnt/grants/letter
-  ! has cache/names/grants 700 # the system may still tell that when the drive no longer does
-do :; done
-await shows mnt/grant private
-echo "public, and newer" >remote/grant.new
-mv remote/grant.new remote/grant
-echo "ours, $round" >>mnt/grant
-for file in grants/letter grant; do
-  await grep -q "ours, $round" remote/$file
-  has remote/$file 600
-done
-
-# Nor for who puts a private one of her own in the place of another colleague's, before that has arrived.
-if [ "$(id -u)" = 0 ]; then
-  mkdir -m 700 remote/taxes
-  echo his | tee remote/taxes/letter >remote/tax
-  chmod 600 remote/tax
-  chown -R 1 remote/taxes remote/tax
-  await shows mnt/tax his
-  await shows mnt/taxes/letter his
-  echo ours | tee -a mnt/taxes/letter >>mnt/tax
-  mv remote/taxes remote/old-taxes
-  mkdir -m 700 remote/taxes
-  (umask 77 && echo hers >remote/tax.new)
-  chown 2 remote/taxes remote/tax.new
-  mv remote/tax.new remote/tax
-  (umask 77 && echo his >remote/will)
-  chown 1 remote/will
-  await shows mnt/will his
-  /usr/bin/python3 -c '
-import os, time
-text = open("mnt/will").read()
-os.mkdir("opened")
-while os.path.exists("opened"): time.sleep(0.1)
-open(os.open("mnt/will.new", os.O_CREAT | os.O_WRONLY, 0o600), "w").write(text + "ours")
-os.rename("mnt/will.new", "mnt/will")' &
-  await test -d opened
-  rm remote/will
-  (umask 77 && echo hers >remote/will)
-  chown 2 remote/will
-  await shows mnt/will hers
-  rmdir opened
-  wait $!
-  for file in tax taxes/letter will; do
-    await grep -q ours remote/$file
-    has remote/$file 600
-    test "$(stat -c %u remote/$file)" != 2
-  done
-fi
-
-# Nor for his group, when somebody here has let another one read it, which the remote doesn't hear of.
-if [ "$(id -u)" = 0 ]; then
-  (umask 77 && echo his >remote/pact)
-  chown 1:1 remote/pact
-  await shows mnt/pact his
-  chgrp 2 mnt/pact
-  chmod 640 mnt/pact
-  await has mnt/pact 600
-  has remote/pact 600
-  sed -i.bak s/his/ours/ mnt/pact # what a backup is made of stays his, too
-  await shows remote/pact ours
-  test "$(stat -c %u:%g remote/pact)" = 1:1
-fi
-
-# Nor for the group that he has just given it to with another text, and the former one doesn't see again what he writes there.
-if [ "$(id -u)" = 0 ]; then
-  echo his >remote/bylaw
-  chmod 640 remote/bylaw
-  chown 1:1 remote/bylaw
-  await shows mnt/bylaw his
-  /usr/bin/python3 -c '
-import os
-open("mnt/bylaw").read()
-with open("remote/bylaw", "w") as newer: newer.write("his, and newer")
-os.chown("remote/bylaw", 1, 2)
-os.rename("mnt/bylaw", "mnt/bylaw~")
-with open(os.open("mnt/bylaw", os.O_CREAT | os.O_WRONLY, 0o640), "w") as new: new.write("ours")'
-  await shows remote/bylaw ours
-  test "$(stat -c %u:%g:%a remote/bylaw)" = 1:2:600
-fi
-
-# Nor for his group, when his document had a list that only let somebody else read it.
-set_list() { # FILE, what its owner, user 3, its group, the latter two at most, and all others may do, and perhaps "default"
-  /usr/bin/python3 -c '
-import os, struct, sys
-nobody, owner, user, group, most, others = -1, 1, 2, 4, 16, 32  # as in linux/posix_acl.h
-who = (owner, nobody), (user, 3), (group, nobody), (most, nobody), (others, nobody)
-all = [struct.pack("<HHi", kind, int(may), number) for (kind, number), may in zip(who, sys.argv[2:])]
-name = "system.posix_acl_" + "".join(sys.argv[7:] or ["access"])
-os.setxattr(sys.argv[1], name, struct.pack("<I", 2) + b"".join(all))' "$@"
-}
-echo his >remote/oath
-if set_list remote/oath 6 4 0 4 0; then
-  await has mnt/oath 640
-  await shows mnt/oath his
-  echo ours >>mnt/oath
-  rm remote/oath
-  await grep -q ours remote/oath
-  has remote/oath 600
-fi
-
-# Nor for whom he then lets read another text in its place, and who may change that mayn't change ours.
-for file in vow pledge; do echo his >remote/$file; done
-chmod 640 remote/vow
-for file in vow pledge; do
-  await shows mnt/$file his
-  echo ours >>mnt/$file
-  echo "for you" >remote/$file
-done
-chmod 666 remote/pledge
-set_list remote/vow 6 4 0 4 0 || true
-for file in vow pledge; do await grep -q ours remote/$file; done
-[[ $(ls -l remote/vow) == -rw-------* ]] # nor does his group, whom he has shut out, see again what he writes there
-has remote/pledge 644
-
-# Nor whom the list of its folder shut out, when he has put another one in its place.
-mkdir manors
-if set_list manors 7 0 5 5 5; then
-  echo his >manors/deed
-  mv manors remote
-  await shows mnt/manors/deed his
-  echo ours >>mnt/manors/deed
-  mv remote/manors remote/old-manors
-  mkdir remote/manors
-  await grep -q ours remote/manors/deed
-  has remote/manors/deed 600
-fi
-
-# Nor when the folder is only here by now, and made anew for both without that list.
-mkdir estates
-if set_list estates 7 0 5 5 5; then
-  echo his >estates/deed
-  mv estates remote
-  await shows mnt/estates/deed his
-  echo ours >>mnt/estates/deed
-  echo new >mnt/estates/plan
-  mv remote/estates remote/old-estates
-  await grep -q ours remote/estates/deed
-  has remote/estates 700
-fi
-
-# Nor is what he has just put in a folder of his own open beside that, while a program still has it open when it is deleted here.
-mkdir remote/essays
-echo his >remote/essays/draft
-await shows mnt/essays/draft his
-exec 5<mnt/essays/draft
-chmod 700 remote/essays
-rm -r mnt/essays
-has remote/.tarn-deleted-* 600
-exec 5<&-
-
-# Nor what a program goes on writing in his private folder, when he has put one for all in its place meanwhile.
-mkdir -m 700 remote/memoirs
-echo his >remote/memoirs/page
-await shows mnt/memoirs/page his
-exec 5<>mnt/memoirs/page
-mv remote/memoirs remote/old-memoirs
-mkdir remote/memoirs
-echo "for all" >remote/memoirs/index
-await shows mnt/memoirs/index "for all"
-echo ours >&5
-exec 5>&-
-await grep -q ours remote/memoirs/page
-has remote/memoirs/page 600
-
-# Nor what they save there while the drive still shows what was in the private one.
-mkdir -m 700 remote/trust-{1..12}
-for i in {1..12}; do echo his >remote/trust-$i/page; done
-for i in {1..12}; do await shows mnt/trust-$i/page his; done
-for i in {1..12}; do mv remote/trust-$i remote/old-trust-$i; done
-mkdir remote/trust-{1..12}
-for i in {1..12}; do
-  echo ours | dd of=mnt/trust-$i/page conv=notrunc,nocreat oflag=append status=none 2>/dev/null || break
-  sleep 0.5
-done
-while [ $((--i)) -gt 0 ]; do
-  await grep -q ours remote/trust-$i/page
-  has remote/trust-$i/page 600
-done
-
-# A new version is its owner's and his group's although the program took so long over it that the remote had the new file first.
-if [ "$(id -u)" = 0 ]; then
-  for file in lease rent; do (umask 77 && echo his >remote/$file); done
-  chown 1:1 remote/lease remote/rent
-  await shows mnt/rent his
-  /usr/bin/python3 -c '
-import os, time
-for name in "lease", "rent":
-    with open(f"mnt/{name}.new", "w") as new: new.write("ours")
-    while not os.path.exists(f"remote/{name}.new"): time.sleep(0.1)
-os.rename("mnt/rent", "mnt/rent.old")
-for name in "lease", "rent": os.rename(f"mnt/{name}.new", f"mnt/{name}")'
-  for file in lease rent; do
-    await shows remote/$file ours
-    test "$(stat -c %u:%g remote/$file)" = 1:1
-  done
-fi
-
 # What a program there writes through a mapping changes no time for half a minute: it shows nevertheless, and stays when it is replaced.
 write_mapped() { # FILE
   /usr/bin/python3 -c '
@@ -899,77 +591,6 @@ touch seen
 wait $!
 await shows remote/figures ours
 grep -q 1234 remote/figures*
-
-# What he has just closed stays so for who gives others more, or saves a new version with the permissions that he has seen.
-echo old >remote/fee
-await shows mnt/fee old
-until
-  chmod 644 remote/fee
-  await has mnt/fee 644
-  chmod 600 remote/fee
-  has mnt/fee 644 && chmod g+w mnt/fee
-do :; done
-await has remote/fee 620
-until
-  chmod 644 remote/fee
-  await has mnt/fee 644
-  exec 5>mnt/fee.new # so it can't have arrived before
-  echo new >&5
-  chmod 644 mnt/fee.new
-  chmod 600 remote/fee
-  has mnt/fee 644 && mv mnt/fee.new mnt/fee
-do :; done
-exec 5>&-
-await shows remote/fee new
-has remote/fee 600
-
-# What its owner shuts right after it was given here stays shut, also while a new text is on its way.
-echo old >remote/rates
-chmod 640 remote/rates
-await has mnt/rates 640
-echo ours >mnt/rates
-chmod 644 mnt/rates
-chmod 600 remote/rates
-await shows remote/rates ours
-has remote/rates 600
-
-# Also when the remote goes in the middle of a save that leaves a backup, and nobody can see whom he has shut out.
-echo his >remote/invoice
-await shows mnt/invoice his
-/usr/bin/python3 -c '
-import os
-open("mnt/invoice").read()
-os.chmod("remote/invoice", 0o600)
-os.rename("mnt/invoice", "mnt/invoice~")
-open("remote/.offline", "w").close()
-with open("mnt/invoice", "w") as new: new.write("ours")'
-rm remote/.offline
-await shows remote/invoice ours
-has remote/invoice 600
-
-# Nor does who copies it at once make a copy for all, once the system has forgotten what it was like.
-echo hers >remote/payslip
-await shows mnt/payslip hers
-sleep 6
-chmod 600 remote/payslip
-cp mnt/payslip payslip
-has payslip 600
-
-# A new folder shows at once whom the list of the one that it lies in shuts out: programs add to that.
-mkdir remote/choir
-if set_list remote/choir 7 0 5 5 0 default; then
-  await test -d mnt/choir
-  mkdir mnt/choir/notes
-  chmod g+s mnt/choir/notes
-  await has remote/choir/notes 2750
-fi
-
-# Nor does it hide that its files are the group's, from when he has said so.
-mkdir remote/troupe
-await test -d mnt/troupe
-chmod g+s remote/troupe
-mkdir mnt/troupe/notes
-await has mnt/troupe/notes 2755
 
 # Who has a file open in a folder that he replaces by a document goes on with it, beside that.
 mkdir remote/sketches
@@ -996,30 +617,6 @@ touch -d @1 remote/offer
 mkdir mnt/offer
 await shows mnt/offer theirs
 test "$(stat -c "%a %Y" remote/offer)" = "640 1"
-
-# What somebody makes private while the remote is away stays so, and who opens his own folder then doesn't open the next one of its name.
-mkdir remote/salaries
-mkdir -m 700 remote/gifts
-echo old >remote/salaries/letter
-await shows mnt/salaries/letter old
-await has mnt/gifts 700
-touch remote/.offline
-sleep 1.5
-chmod 755 mnt/gifts
-mv remote/gifts remote/old-gifts
-mkdir -m 700 remote/gifts
-chmod 700 remote/salaries
-chmod 600 remote/salaries/letter
-touch mnt/salaries
-echo new >mnt/salaries/letter
-rm remote/.offline
-await shows remote/salaries/letter new
-are_private() { test "$(stat -c %a "$1/salaries" "$1/salaries/letter")" = "700
-600"; }
-await are_private mnt
-are_private remote
-await has mnt/gifts 700
-has remote/gifts 700
 
 # Who sets the permissions of all files there changes no other thing: what is here can be read without the remote, and what is done
 # here counts.

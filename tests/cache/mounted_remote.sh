@@ -36,3 +36,17 @@ arrive() {
   cat difference >&2
   return 1
 }
+
+await() { # COMMAND…
+  for _ in $(seq 300); do
+    "$@" 2>/dev/null && return
+    sleep 0.1
+  done
+  echo "never: $*" >&2
+  ls -l remote mnt >&2
+  return 1
+}
+shows() { test "$(cat "$1")" = "$2"; } # FILE TEXT
+has() { test "$(stat -c %a "$1")" = "$2"; } # FILE PERMISSIONS
+has_size() { test "$(stat -c %s "$1")" = "$2"; } # FILE BYTES
+exists() { compgen -G "$1" >/dev/null; } # PATTERN
