@@ -533,7 +533,8 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
 int Comparison::Follow(const std::string& path, const struct stat& there, Holder holder) {
   struct stat here;
   if (IsHidden(path)) return 0;  // deleted here while it was open: it goes on with what is noted of it
-  if (holder == Holder::kChanges || IsWithinTransaction(files_, path) || remote_.IsWithinTransaction(path))
+  if (holder == Holder::kChanges || IsWithinTransaction(files_, path) ||
+      remote_.IsJournalInUse(path + std::string(kJournal)))
     return EAGAIN;
   if (int error = files_.Look(path, &here)) return error;
   const SteadyPaths::Exchange exchange(files_.steady(), path);

@@ -16,10 +16,12 @@ bool IsOpenDatabase(LocalFiles& files, const std::string& path);
 uint32_t CountChanges(std::string_view start);  // of such a one, by which they see that
 constexpr size_t kStartOfDatabase = 28;
 
-constexpr std::string_view kJournal = "-journal";  // at the end of its name
+// What programs keep beside it, with the name and these ends: a journal, or in WAL mode a log and what tells where things are in that.
+constexpr std::string_view kJournal = "-journal", kLog = "-wal", kIndex = "-shm";
+std::string DatabaseOf(const std::string& path);  // "" for a file without such a name
 constexpr size_t kStartOfJournal = 28;
 
-// With the start of a journal, and whether a program has it open: whether what it has noted may yet have to be put back.
+// With the start of such a file, and whether a program has it open: whether the database may yet need what that says.
 bool IsJournalInUse(std::string_view start, bool is_open);
 
 // Then the file is neither sent, nor replaced by what others have saved: the one would be half a transaction, and the other one get the

@@ -21,10 +21,10 @@ namespace {
 
 constexpr char kOffline[] = ".offline";
 
-// Not one that a crash has left. On a network nobody can tell, but that one rests.
+// Not a journal that a crash has left. On a network nobody can tell, but that one rests.
 bool IsJournalOfWriter(const Place& place) {
   constexpr time_t kLongest = 60;
-  if (!place.name.ends_with(kJournal)) return false;
+  if (DatabaseOf(place.name).empty()) return false;
   const Descriptor file(place.With([](int folder, const char* name) {
     return openat(folder, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
   }));
@@ -144,8 +144,8 @@ int Remote::GetShown(const std::string& path, struct stat* status) const {
   }));
 }
 
-bool Remote::IsWithinTransaction(const std::string& path) const {
-  return IsQuick() && IsJournalOfWriter(files_.Find(path + std::string(kJournal)));
+bool Remote::IsJournalInUse(const std::string& path) const {
+  return IsQuick() && IsJournalOfWriter(files_.Find(path));
 }
 
 bool Remote::MayGoOn(const std::string& path, const Version& version) const {

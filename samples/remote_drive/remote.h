@@ -53,9 +53,9 @@ class Remote {
   // writable.
   bool IsReadOnly(const std::string& folder) const;
   int GetStatus(const std::string& path, struct stat* status) const;
-  // Whether a program there is changing this SQLite database, unless it takes long to ask. Until it is done nobody sees its journal:
-  // others would put back here what that says, and then there.
-  bool IsWithinTransaction(const std::string& path) const;
+  // Whether a program there is changing an SQLite database by this journal, or log, unless it takes long to ask. Until it is done nobody
+  // sees that: others would put back here what it says, and then there.
+  bool IsJournalInUse(const std::string& path) const;
   // The same owner with what the access control list says, if the file or folder there is still his. Not on a network, where each look
   // takes long. `version` is what a file had after that look.
   Owner WithList(const std::string& path, const Owner& owner, Version* version = nullptr) const;

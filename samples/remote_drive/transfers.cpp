@@ -117,7 +117,7 @@ int Transfers::Send(const std::string& path, Event& event) {
                 count = event.Int(TarnCache_WriteData_BytesToWrite);
   if (count == 0) return news_.Note(path), 0;  // perhaps its size alone
   const char* const bytes = event.Buffer(TarnCache_WriteData_Buffer);
-  if (position == 0 && path.ends_with(kJournal) && !MayJournalGo(path, {bytes, static_cast<size_t>(count)}))
+  if (position == 0 && !DatabaseOf(path).empty() && !MayJournalGo(path, {bytes, static_cast<size_t>(count)}))
     return EAGAIN;
   // Its program may just have been killed.
   if (position == 0 && IsWithinTransaction(files_, path)) return EAGAIN;
@@ -125,16 +125,12 @@ int Transfers::Send(const std::string& path, Event& event) {
   return position + count == event.Int(TarnCache_WriteData_FileSize) ? delivery_.End(path) : 0;
 }
 
-// Others would put back there what belongs to this machine's version, unless they have that, or none yet.
+// It belongs to this machine's version of the database, and others would add it to theirs, unless they have none yet.
 bool Transfers::MayJournalGo(const std::string& path, std::string_view start) {
-  const bool is_open = files_.IsOpen(path);
-  if (!IsJournalInUse(start, is_open)) return true;
-  const std::string database = path.substr(0, path.size() - kJournal.size());
+  const bool is_open = files_.IsOpen(path), is_needed = IsJournalInUse(start, is_open);
+  if ((is_open && is_needed) || remote_.IsJournalInUse(path)) return false;
   struct stat there;
-  const int error = is_open ? EBUSY : remote_.GetStatus(database, &there);
-  const bool is_same =
-      error == 0 && !files_.HasChanges(database) && files_.Known(database).sent == VersionOf(there);
-  return error == ENOENT || is_same;
+  return !is_needed || remote_.GetStatus(DatabaseOf(path), &there) == ENOENT;
 }
 
 // Systems take at once what they send later, and who asks the remote something waits behind it. So over a slow line little is written

@@ -195,14 +195,16 @@ class WholeFiles::Arriving {
   bool HasKnownText() const { return known_.Has(VersionOf(replaced_)); }
   bool IsOthers(const Owner& there) const;
   int GiveTo(const Owner& owner, mode_t mode, mode_t* most);
-  int SetPermissions();
-  int SetPermissionsAgain();  // if somebody has set the other one's while this one went to the disk
+  int SetPermissions();        // but nobody else can open it yet
+  int SetPermissionsAgain();   // if somebody has set the other one's while this one went to the disk
+  void ShutOut(mode_t taken);  // those who have just lost these of the other one's
 
   Place target_;
   const ArrivingName name_;
   Descriptor file_;
   struct stat replaced_ = {}, wanted_ = {};  // the one there, if any, and what this one should have
   KnownVersions known_;                      // and whose they were
+  mode_t permissions_ = 0;                   // what it gets in the end
   bool keeps_permissions_ = false;
   bool is_beside_ = false;
   int error_ = 0;
@@ -293,7 +295,8 @@ int WholeFiles::Arriving::SetPermissions() {
     most = WithinDefaultList(target_.folder, most) & ~mode_t{known_.owner.kept_back};
   }
   if (fstat(file_.Get(), &own) != 0) return errno;
-  return ErrorOf(fchmod(file_.Get(), PermissionsFor(own, like) & most));
+  permissions_ = PermissionsFor(own, like) & most;
+  return ErrorOf(fchmod(file_.Get(), permissions_ & S_IRWXU));
 }
 
 int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* known, bool keeps_permissions) {
@@ -338,10 +341,19 @@ int WholeFiles::Arriving::SetPermissionsAgain() {
   return SetPermissions();
 }
 
+void WholeFiles::Arriving::ShutOut(mode_t taken) {
+  struct stat own;
+  if (taken != 0 && fstat(file_.Get(), &own) == 0) fchmod(file_.Get(), own.st_mode & ALLPERMS & ~taken);
+}
+
 int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) {
   const int folder = target_.folder.Get();
   const bool has_change_times = HasChangeTimes(folder);
   if (int error = SetPermissionsAgain()) return error;
+  if (fchmod(file_.Get(), permissions_) != 0) return errno;
+  Descriptor old;  // for who makes it private until the very last
+  if (has_change_times)
+    old = Descriptor(openat(folder, target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
   if (!has_change_times) file_ = Descriptor();
   // What was sent still lies beside it: one of the same size and time there is somebody else's.
   KnownVersions others = known;
@@ -349,6 +361,8 @@ int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) 
   if (int error = RenameKnown(folder, name_.Text(), target_, others)) return error;
   is_beside_ = false;
   struct stat now;
+  const bool is_same = fstat(old.Get(), &now) == 0 && now.st_ino == replaced_.st_ino;
+  if (is_same) ShutOut(replaced_.st_mode & ~now.st_mode & (S_IRWXG | S_IRWXO));
   if (changed != nullptr)
     *changed = has_change_times && GetStatusNow(file_.Get(), &now) == 0 ? ChangeTimeOf(now) : 0;
   const Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));

@@ -349,6 +349,34 @@ await grep -q committed remote/ledger
 await grep -q half remote/archive/ledger
 await cmp remote/archive/ledger-journal mnt/archive/ledger-journal
 
+# In WAL mode the log that a killed program leaves belongs to what was here then: whoever opens theirs with it would damage that.
+book_in_log() { # FILE TEXT [killed]
+  /usr/bin/python3 -c '
+import os, sqlite3, sys
+stock = sqlite3.connect(sys.argv[1], isolation_level=None)
+stock.execute("PRAGMA journal_mode=wal")
+stock.execute("CREATE TABLE IF NOT EXISTS stock(item)")
+stock.execute("INSERT INTO stock VALUES(?)", [sys.argv[2]])
+if "killed" in sys.argv: os.kill(os.getpid(), 9)
+stock.close()' "$@"
+}
+book_in_log mnt/goods.db first
+await grep -q first remote/goods.db
+book_in_log mnt/goods.db ours killed || true
+for round in 1 2; do
+  echo $round >mnt/round
+  await shows remote/round $round
+done
+book_in_log remote/goods.db theirs
+if grep -q ours remote/goods.db; then exit 1; fi
+for round in 3 4; do
+  echo $round >remote/round
+  await shows mnt/round $round
+done
+book_in_log mnt/goods.db "ours, too"
+await grep -q "ours, too" remote/goods.db
+grep -q theirs remote/goods\ *.db
+
 # What the drive notes when it has sent a document is no change of that.
 echo new >mnt/draft
 changed=$(stat -c %z mnt/draft)

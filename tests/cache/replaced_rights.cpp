@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/files/temp_folder.h"
@@ -89,6 +90,31 @@ TEST_CASE(
     REQUIRE(stat(file.c_str(), &status) == 0);
     CHECK(status.st_size == 6);
     CHECK((status.st_mode & ALLPERMS) == then);
+  }
+}
+
+TEST_CASE("who makes a file private while a newer one is on its way keeps that to himself, too") {
+  const tarn::platform::TempFolder folder;
+  const std::string file = folder.Host("letter");
+  const Beneath files(folder.Host().c_str());
+  WholeFiles whole_files(files);
+  struct stat status;
+  std::ofstream(file) << "old";
+  for (int i = 0; i < 200; ++i) {
+    REQUIRE(chmod(file.c_str(), 0644) == 0);
+    REQUIRE(stat(file.c_str(), &status) == 0);
+    KnownVersions known{VersionOf(status), VersionOf(status)};
+    REQUIRE(whole_files.Send("/letter", 0, "newer", 5) == 0);
+    REQUIRE(whole_files.Complete("/letter", status, &known) == 0);
+    for (const auto& entry :
+         std::filesystem::directory_iterator(folder.Host()))  // who opens it now, reads on
+      if (entry.path() != file)
+        CHECK((entry.status().permissions() & std::filesystem::perms(0077)) == std::filesystem::perms::none);
+    std::jthread owner([&] { chmod(file.c_str(), 0600); });
+    REQUIRE(whole_files.Replace("/letter", known) == 0);
+    owner.join();
+    REQUIRE(stat(file.c_str(), &status) == 0);
+    REQUIRE((status.st_mode & ALLPERMS) == 0600);
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/statvfs.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -251,9 +252,10 @@ void KernelMount::End() {
   folder_.guard().CutOff();
   AnswerTheRest();
   fuse_session_exit(session_);  // or it tells the application's terminal of each worker that still reads
-  // Late answers still go to the session's descriptor, which must not become another file's.
+  // Late answers still go to the session's descriptor, which must not become another file's. ThreadSanitizer's own dup3 crashes beside
+  // them.
   const int nowhere = open("/dev/null", O_RDWR | O_CLOEXEC);
-  dup3(nowhere, fuse_session_fd(session_), O_CLOEXEC);
+  syscall(SYS_dup3, nowhere, fuse_session_fd(session_), O_CLOEXEC);
   close(nowhere);
   if (volume != nullptr) volume->RemoveWatcher(watcher_);
   notices_->Stop();
