@@ -427,6 +427,9 @@ int Comparison::Settle(const std::string& path, Status there, Holder holder) {
   struct stat here;
   if (files_.Look(path, &here) != 0) {
     if (there == nullptr) return 0;
+    // A journal, or log, that came with another version of its database would be put back into this one.
+    if (const std::string database = DatabaseOf(path); !database.empty() && files_.HasChanges(database))
+      return EAGAIN;
     const int error = files_.Add(path, *there);
     if (error == 0 && S_ISDIR(there->st_mode))
       files_.NoteOwner(path, remote_.WithList(path, OwnerOf(*there)));
@@ -503,7 +506,9 @@ int Comparison::SettleFile(const std::string& path, const struct stat& here, Sta
     return error;
   }
   if (there != nullptr) return SettleVersions(path, here, *there, holder);
-  return kGoes;
+  // What a killed program has committed is only in the log beside it, which is only here.
+  const bool is_kept = IsWithinTransaction(files_, path) && files_.HasAll(path);
+  return is_kept ? files_.SendAnew(path) : kGoes;
 }
 
 int Comparison::SettleVersions(const std::string& path, const struct stat& here, const struct stat& there,

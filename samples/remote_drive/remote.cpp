@@ -21,17 +21,21 @@ namespace {
 
 constexpr char kOffline[] = ".offline";
 
-// Not a journal that a crash has left. On a network nobody can tell, but that one rests.
-bool IsJournalOfWriter(const Place& place) {
-  constexpr time_t kLongest = 60;
+bool IsNeededJournal(const Place& place, bool is_open, struct stat* status) {
   if (DatabaseOf(place.name).empty()) return false;
   const Descriptor file(place.With([](int folder, const char* name) {
     return openat(folder, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
   }));
   std::string start(kStartOfJournal, '\0');
+  return pread(file.Get(), start.data(), start.size(), 0) == std::ssize(start) &&
+         IsJournalInUse(start, is_open) && fstat(file.Get(), status) == 0;
+}
+
+// Not a journal that a crash has left. On a network nobody can tell, but that one rests.
+bool IsJournalOfWriter(const Place& place) {
+  constexpr time_t kLongest = 60;
   struct stat status;
-  const bool is_in_use = pread(file.Get(), start.data(), start.size(), 0) == std::ssize(start) &&
-                         IsJournalInUse(start, true) && fstat(file.Get(), &status) == 0;
+  const bool is_in_use = IsNeededJournal(place, true, &status);
   if (!is_in_use || IsOnOwnDisk(place.folder.Get())) return is_in_use && HasWriter(place);
   return std::time(nullptr) < status.st_mtim.tv_sec + kLongest;
 }
@@ -215,8 +219,25 @@ mode_t Remote::WayTo(const std::string& path,
   return whole_files_.HasMoved(path) ? S_IXGRP | S_IXOTH : open;
 }
 
+// What a killed program has left beside a database belongs to that, and would be put back into the next one.
+int Remote::SetJournalsAside(const std::string& path) {
+  struct stat database, status;
+  if (!IsQuick() || files_.GetStatus(path, &database) != 0) return 0;
+  for (const std::string_view end : {kJournal, kLog}) {
+    const Place journal = files_.Find(path + std::string(end));
+    if (!IsNeededJournal(journal, false, &status) || HasWriter(journal)) continue;
+    const int error = TakeNameBeside(journal.name, "changed elsewhere " + TimeInName(database.st_mtim),
+                                     [&](const std::string& name) {
+                                       return RenameToFreeName(journal, files_.Find(FolderOf(path) + name));
+                                     });
+    if (error != 0 && error != ENOENT) return error;
+  }
+  return 0;
+}
+
 int Remote::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {
-  const int error = Ask();
+  int error = Ask();
+  if (error == 0) error = SetJournalsAside(path);
   return error != 0 ? error : whole_files_.Replace(path, known, changed);
 }
 

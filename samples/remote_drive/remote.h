@@ -122,6 +122,7 @@ class Remote {
   int MakeOwn(const std::string& path);
 
  private:
+  int SetJournalsAside(const std::string& path);  // before the database is replaced
   bool IsOffline() const;
   int Ask() const;  // one round trip
   // EAGAIN if it changes meanwhile.
