@@ -7,7 +7,7 @@
 bool IsDatabase(std::string_view start) {
   constexpr size_t kVersion = 18;
   constexpr char kWithoutLog = 1;
-  return start.size() > kVersion && start.starts_with("SQLite format 3") && start[kVersion] == kWithoutLog;
+  return start.size() > kVersion && start.starts_with(kMarkOfDatabase) && start[kVersion] == kWithoutLog;
 }
 
 bool IsOpenDatabase(LocalFiles& files, const std::string& path) {

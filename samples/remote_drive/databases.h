@@ -15,6 +15,7 @@ bool IsDatabase(std::string_view start);
 bool IsOpenDatabase(LocalFiles& files, const std::string& path);
 uint32_t CountChanges(std::string_view start);  // of such a one, by which they see that
 constexpr size_t kStartOfDatabase = 28;
+constexpr std::string_view kMarkOfDatabase = "SQLite format 3";
 
 // What programs keep beside it, with the name and these ends: a journal, or in WAL mode a log and what tells where things are in that.
 constexpr std::string_view kJournal = "-journal", kLog = "-wal", kIndex = "-shm";

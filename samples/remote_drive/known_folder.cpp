@@ -140,12 +140,8 @@ bool KnownFolder::Recognizes(const Beneath& found, const fs::path& now) const {
   const bool is_older =
       disk_now == made ? kept.string().ends_with("-" + made) : kept == disk_now + "-" + made;
   if (is_born && (now == birth || is_older)) return true;
-  // Another disk may have the same names, also the one below a share that isn't mounted: programs have made them there.
-  const fs::path disk = birth.parent_path();
-  if (!disk.empty() && disk != disk_now) return false;
-  // Where nobody tells one disk from the next only the hidden file does, unless it was deleted just now.
-  const bool is_known_disk = !disk.empty() && disk != "-" && disk != "0";
-  if (!is_known_disk && kept.has_filename() && !IsSame(found, files_)) return false;
+  // Another folder may have the same names, as one of the same template, or the one below a share that isn't mounted.
+  if (!kept.empty() && !IsSame(found, files_)) return false;
   const auto known =
       std::ranges::count_if(ListNames(found), [&](const std::string& name) { return Has(names_, name); });
   return 2 * known > std::ssize(ListNames(names_));

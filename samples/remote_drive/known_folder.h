@@ -6,8 +6,7 @@
 //   folder.Find();                               // now and then, by one thread
 //   if (folder.IsThere()) …
 //
-// Without both a folder on the same disk counts if it has most of the names that it had before. Where nobody tells one disk from
-// the next, only the one that is still open does.
+// Without both it counts only while it is still open here. A cache from before it knew its folder takes one that has most of its names.
 #pragma once
 
 #include <atomic>

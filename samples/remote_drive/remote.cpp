@@ -219,6 +219,15 @@ mode_t Remote::WayTo(const std::string& path,
   return whole_files_.HasMoved(path) ? S_IXGRP | S_IXOTH : open;
 }
 
+// It goes on with its own for as long as it has that open. Its journal, or log, would come to lie beside ours.
+bool Remote::IsDatabaseInUse(const std::string& path) const {
+  if (!IsQuick()) return false;
+  const Descriptor file = files_.Open(path, O_RDONLY | O_NONBLOCK);
+  std::string start(kStartOfDatabase, '\0');
+  return pread(file.Get(), start.data(), start.size(), 0) == std::ssize(start) &&
+         start.starts_with(kMarkOfDatabase) && HasWriter(files_.Find(path));
+}
+
 // What a killed program has left beside a database belongs to that, and would be put back into the next one.
 int Remote::SetJournalsAside(const std::string& path) {
   struct stat database, status;
@@ -237,6 +246,7 @@ int Remote::SetJournalsAside(const std::string& path) {
 
 int Remote::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {
   int error = Ask();
+  if (error == 0 && IsDatabaseInUse(path)) error = EAGAIN;
   if (error == 0) error = SetJournalsAside(path);
   return error != 0 ? error : whole_files_.Replace(path, known, changed);
 }

@@ -120,7 +120,7 @@ int Transfers::Send(const std::string& path, Event& event) {
   if (position == 0 && !DatabaseOf(path).empty() && !MayJournalGo(path, {bytes, static_cast<size_t>(count)}))
     return EAGAIN;
   // Its program may just have been killed.
-  if (position == 0 && IsWithinTransaction(files_, path)) return EAGAIN;
+  if (position == 0 && (IsWithinTransaction(files_, path) || remote_.IsDatabaseInUse(path))) return EAGAIN;
   if (int error = SendBytes(path, position, bytes, count)) return error;
   return position + count == event.Int(TarnCache_WriteData_FileSize) ? delivery_.End(path) : 0;
 }
@@ -158,10 +158,10 @@ void Transfers::OnFlush(Event event) {
   constexpr int kLongest = 8;    // 256 seconds
   constexpr int kMostTimes = 3;  // then there is no room for it beside others that wait, too
   const char* path = event.Text(TarnCache_BeforeFlush_FileId);
-  const bool is_within_transaction = IsWithinTransaction(files_, path);
+  const bool is_in_use = IsWithinTransaction(files_, path) || remote_.IsDatabaseInUse(path);
   (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});
   const std::lock_guard lock(mutex_);
-  if (is_within_transaction || pieces_.Has(path) || turns_.IsWaiting(path))
+  if (is_in_use || pieces_.Has(path) || turns_.IsWaiting(path))
     return event.Set(TarnCache_BeforeFlush_Postpone, 1 << kMostTimes);
   Failures& failed = failed_writes_[path];
   if (failed.waited_for == failed.in_a_row) {

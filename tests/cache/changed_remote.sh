@@ -349,6 +349,20 @@ await grep -q committed remote/ledger
 await grep -q half remote/archive/ledger
 await cmp remote/archive/ledger-journal mnt/archive/ledger-journal
 
+# Nor does one come while a program there has it open: its journal would lie beside ours. What that leaves when it is killed goes aside.
+exec 5<>remote/ledger
+printf 'SQLite format 3\0ps\1 ours' >mnt/ledger
+for round in 1 2; do
+  echo $round >mnt/round
+  await shows remote/round $round
+done
+grep -q committed remote/ledger
+printf "$begun" >remote/ledger-journal
+exec 5>&-
+await grep -q ours remote/ledger
+test ! -e remote/ledger-journal
+exists "remote/ledger-journal (*"
+
 # In WAL mode the log that a killed program leaves belongs to what was here then: whoever opens theirs with it would damage that.
 book_in_log() { # FILE TEXT [killed]
   /usr/bin/python3 -c '

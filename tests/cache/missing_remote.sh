@@ -47,6 +47,22 @@ start
 arrive
 stop -TERM
 
+# Another one of the same template, which has the same names.
+mv remote away
+cp -r away remote
+rm remote/.remote_drive-*
+start
+echo ours >mnt/ended/one
+await grep -q "another folder" log
+sleep 2
+shows remote/ended/one ended
+rm -r remote
+mv away remote
+await shows remote/ended/one ours
+echo ended >mnt/ended/one
+arrive
+stop -TERM
+
 mkdir copy # without the hidden file
 mv remote/ended copy/renamed
 rm -r remote
