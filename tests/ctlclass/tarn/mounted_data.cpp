@@ -553,10 +553,13 @@ TEST_CASE("what was made is found also when the application can't tell what it i
   if (!volume.Mount({TARN_Property_UseHardLinks})) return;
   const std::string another = volume / "another";  // so that the volume tells names apart by their case
   std::ofstream(another) << "text";
-  std::atomic<bool> is_made{false};
+  std::atomic<const char*> made{""};  // others are asked about at any time
   volume.on_event = [&](int32_t event_id, Event& event) {
-    if (event_id == TARN_Event_CreateFile || event_id == TARN_Event_CreateHardLink) is_made = true;
-    if (event_id != TARN_Event_GetFileInfo || !is_made.exchange(false)) return false;
+    if (event_id == TARN_Event_CreateFile) made = "\\file";
+    if (event_id == TARN_Event_CreateHardLink) made = "\\linked";
+    if (event_id != TARN_Event_GetFileInfo || event.Text(TARN_GetFileInfo_FileName) != std::string_view(made))
+      return false;
+    made = "";
     event.Answer(TarnConnect_Error_DiskFull);
     return true;
   };
@@ -565,6 +568,24 @@ TEST_CASE("what was made is found also when the application can't tell what it i
   CHECK(TryOpen(file, O_CREAT | O_EXCL | O_WRONLY, 0600) != 0);
   CHECK(link(another.c_str(), linked.c_str()) != 0);
   for (const std::string& name : {file, linked}) CHECK(IsSoon([&] { return TryOpen(name, O_RDONLY) == 0; }));
+}
+
+TEST_CASE("nobody reads what the application has refused to write") {
+  AtFolder volume;
+  std::atomic<bool> is_full{false};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_WriteFile || !is_full) return false;
+    event.Answer(TarnConnect_Error_DiskFull);
+    return true;
+  };
+  if (!volume.Mount()) return;
+  std::ofstream(volume / "file") << "old";
+  is_full = true;
+  const int file = open((volume / "file").c_str(), O_RDWR | O_CLOEXEC);
+  CHECK(ReadAll(volume / "file") == "old");  // the kernel has it
+  CHECK(pwrite(file, "new", 3, 0) == -1);
+  CHECK(ReadAll(volume / "file") == "old");
+  close(file);
 }
 
 TEST_CASE("a write that a program gave up waiting for doesn't end on top of its next one") {

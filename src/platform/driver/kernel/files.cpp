@@ -281,8 +281,8 @@ static Task<int> AwaitEarlier(KernelMount::Writing* writing, std::chrono::millis
   co_return 0;
 }
 
-Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position, int flags,
-                    bool is_page) {
+static Task<int> Write(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position,
+                       int flags, bool is_page) {
   KernelMount::Writing writing(*call->mount,
                                {node, position, position + data.size(), call->originator.thread}, is_page);
   const std::chrono::milliseconds time_limit = handle->volume->media.time_limit;
@@ -319,6 +319,14 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
     if (int error = co_await Flush(handle)) co_return error;
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, count);
   co_return 0;
+}
+
+// Newer kernels keep the bytes that were refused, and everybody would go on reading them.
+Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position, int flags,
+                    bool is_page) {
+  const int error = co_await Write(call, node, handle, std::move(data), position, flags, is_page);
+  if (error != 0 && !is_page && IsKept(*handle)) call->mount->ForgetData(node, true);
+  co_return error;
 }
 
 Task<int> ReleaseFile(CallPtr, HandlePtr handle) {
