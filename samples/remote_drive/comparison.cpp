@@ -266,6 +266,8 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
       return 0;
     }
   }
+  if (there == nullptr && S_ISREG(here->st_mode) && IsLeftInTransaction(path))
+    return news_.IsOwn(path) ? EAGAIN : set_aside_(path);
   const bool is_other_kind =
       here != nullptr && there != nullptr && S_ISDIR(here->st_mode) != S_ISDIR(there->st_mode);
   if (here != nullptr && (is_other_kind || S_ISREG(here->st_mode)) && HasChangesBelow(path)) {
@@ -506,9 +508,15 @@ int Comparison::SettleFile(const std::string& path, const struct stat& here, Sta
     return error;
   }
   if (there != nullptr) return SettleVersions(path, here, *there, holder);
-  // What a killed program has committed is only in the log beside it, which is only here.
-  const bool is_kept = IsWithinTransaction(files_, path) && files_.HasAll(path);
-  return is_kept ? files_.SendAnew(path) : kGoes;
+  if (!IsWithinTransaction(files_, path) || !files_.HasAll(path)) return kGoes;
+  return files_.HasBeenThere(path) ? EAGAIN : files_.SendAnew(path);
+}
+
+// What a killed program has committed may only be in the log beside it, which is only here. By their old names the two could arrive beside
+// the next database that somebody puts there.
+bool Comparison::IsLeftInTransaction(const std::string& path) {
+  return !files_.IsOpen(path) && files_.HasBeenThere(path) && IsWithinTransaction(files_, path) &&
+         files_.HasAll(path);
 }
 
 int Comparison::SettleVersions(const std::string& path, const struct stat& here, const struct stat& there,

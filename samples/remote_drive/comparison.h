@@ -92,6 +92,7 @@ class Comparison {
   int Settle(const std::string& path, Status there, Holder holder);
   int SettleFolder(const std::string& path);
   int SettleFile(const std::string& path, const struct stat& here, Status there, Holder holder);
+  bool IsLeftInTransaction(const std::string& path);
   int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there,
                      Holder holder);
   int Follow(const std::string& path, const struct stat& there, Holder holder);

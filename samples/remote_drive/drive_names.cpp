@@ -6,6 +6,7 @@
 
 #include "../shared/hidden_names.h"
 #include "../shared/now.h"
+#include "databases.h"
 #include "drive.h"
 #include "moves.h"
 #include "try_now.h"
@@ -272,9 +273,15 @@ bool RemoteDrive::MayBecomePrivate(const std::string& path) {
 int RemoteDrive::SetAside(const std::string& path, const std::string& why) {
   (void)news_.Take(path);
   news_.Note(path, News::kIsNew);
+  const bool is_within_transaction = IsWithinTransaction(files_, path);
   const int error =
-      TakeNameBeside(path, why + " " + TimeInName({std::time(nullptr), 0}),
-                     [&](const std::string& name) { return Rename(path, name, RENAME_NOREPLACE); });
+      TakeNameBeside(path, why + " " + TimeInName({std::time(nullptr), 0}), [&](const std::string& name) {
+        const int refused = Rename(path, name, RENAME_NOREPLACE);
+        if (refused == 0 && is_within_transaction)
+          for (const std::string_view end : {kJournal, kLog, kIndex})
+            (void)Rename(path + std::string(end), name + std::string(end), RENAME_NOREPLACE);
+        return refused;
+      });
   LetSystemForget();
   return error;
 }

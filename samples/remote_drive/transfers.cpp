@@ -130,7 +130,8 @@ bool Transfers::MayJournalGo(const std::string& path, std::string_view start) {
   const bool is_open = files_.IsOpen(path), is_needed = IsJournalInUse(start, is_open);
   if ((is_open && is_needed) || remote_.IsJournalInUse(path)) return false;
   struct stat there;
-  return !is_needed || remote_.GetStatus(DatabaseOf(path), &there) == ENOENT;
+  const std::string database = DatabaseOf(path);
+  return !is_needed || (!files_.HasBeenThere(database) && remote_.GetStatus(database, &there) == ENOENT);
 }
 
 // Systems take at once what they send later, and who asks the remote something waits behind it. So over a slow line little is written

@@ -391,6 +391,14 @@ book_in_log mnt/goods.db "ours, too"
 await grep -q "ours, too" remote/goods.db
 grep -q theirs remote/goods\ *.db
 
+# Nor does it wait there for the next database that somebody puts in the place of one that he has deleted.
+book_in_log mnt/goods.db last killed || true
+rm remote/goods.db
+await exists "remote/goods (changed here *).db-wal"
+grep -q last remote/goods\ *.db-wal
+test ! -e remote/goods.db-wal
+await exists "remote/goods (changed here *).db"
+
 # What the drive notes when it has sent a document is no change of that.
 echo new >mnt/draft
 changed=$(stat -c %z mnt/draft)
