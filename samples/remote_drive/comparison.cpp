@@ -508,14 +508,14 @@ int Comparison::SettleFile(const std::string& path, const struct stat& here, Sta
     return error;
   }
   if (there != nullptr) return SettleVersions(path, here, *there, holder);
-  if (!IsWithinTransaction(files_, path) || !files_.HasAll(path)) return kGoes;
+  if (!HasNewJournal(files_, path) || !files_.HasAll(path)) return kGoes;
   return files_.HasBeenThere(path) ? EAGAIN : files_.SendAnew(path);
 }
 
 // What a killed program has committed may only be in the log beside it, which is only here. By their old names the two could arrive beside
 // the next database that somebody puts there.
 bool Comparison::IsLeftInTransaction(const std::string& path) {
-  return !files_.IsOpen(path) && files_.HasBeenThere(path) && IsWithinTransaction(files_, path) &&
+  return !files_.IsOpen(path) && files_.HasBeenThere(path) && HasNewJournal(files_, path) &&
          files_.HasAll(path);
 }
 
@@ -546,7 +546,7 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
 int Comparison::Follow(const std::string& path, const struct stat& there, Holder holder) {
   struct stat here;
   if (IsHidden(path)) return 0;  // deleted here while it was open: it goes on with what is noted of it
-  if (holder == Holder::kChanges || IsWithinTransaction(files_, path) ||
+  if (holder == Holder::kChanges || HasNewJournal(files_, path) ||
       remote_.IsJournalInUse(path + std::string(kJournal)))
     return EAGAIN;
   if (int error = files_.Look(path, &here)) return error;

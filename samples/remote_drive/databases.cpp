@@ -70,7 +70,12 @@ static bool IsNeeded(LocalFiles& files, const std::string& journal) {
 }
 
 // With a log the file changes only when that is written back: without it, it is as it was then.
-bool IsWithinTransaction(LocalFiles& files, const std::string& path) {
+bool HasNewJournal(LocalFiles& files, const std::string& path) {
   const std::string log = path + std::string(kLog);
   return IsNeeded(files, path + std::string(kJournal)) || (!files.IsOpen(log) && IsNeeded(files, log));
+}
+
+bool IsWithinTransaction(LocalFiles& files, const std::string& path) {
+  const auto is_used = [&](std::string_view end) { return files.HadDatabaseOpen(path + std::string(end)); };
+  return (is_used(kJournal) || is_used(kLog)) && HasNewJournal(files, path);
 }

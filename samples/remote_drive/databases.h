@@ -26,5 +26,7 @@ constexpr size_t kStartOfJournal = 28;
 bool IsJournalInUse(std::string_view start, bool is_open);
 
 // Then the file is neither sent, nor replaced by what others have saved: the one would be half a transaction, and the other one get the
-// rest of it.
+// rest of it. Who copies a database in use, as into a backup, copies its journal after it, and so both go. But neither may go with
+// another one's.
 bool IsWithinTransaction(LocalFiles& files, const std::string& path);
+bool HasNewJournal(LocalFiles& files, const std::string& path);  // also a copied one

@@ -112,7 +112,10 @@ int Delivery::End(const std::string& path) {
   if (error == 0) {
     int64_t changed = known.changed;
     files_.NoteChangeTime(path, 0);
-    error = Change(path, [&] { return remote_.Replace(path, known, &changed); });
+    const auto is_outdated = [&](const std::string& journal, const Version& now) {
+      return files_.HasChanges(journal) && files_.Known(journal).Has(now);
+    };
+    error = Change(path, [&] { return remote_.Replace(path, known, &changed, is_outdated); });
     files_.NoteChangeTime(path, changed);
   }
   if (error == 0) files_.NoteDelivered(path, known);

@@ -270,6 +270,8 @@ int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* openi
   if (error == 0) {
     if (is_new) files_.KeepTimeStep(descriptor);
     if (access != O_RDONLY) files_.NoteWriter(path);
+    if (const std::string database = DatabaseOf(path); access != O_RDONLY && !database.empty())
+      files_.NoteDatabaseOpen(path, holders_.IsOne(names_.Caller(), database));
     const std::lock_guard lock(mutex_);
     changing_.erase(path);
     return 0;

@@ -126,6 +126,7 @@ class RemoteDrive {
   void MendAfterKill(const std::string& id);
   void EndHidden();
   void SendWaiting(const std::stop_token& end);
+  void SendClosed(const std::string& id);
   void LookAtOutdated();
 
   Remote& remote_;

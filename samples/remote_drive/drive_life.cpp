@@ -121,6 +121,8 @@ void RemoteDrive::KeepInTouch() {
     if (!was_there_) is_sending_ = false;
   }
   if (is_there) LookAtOutdated();
+  if (is_there)
+    for (const std::string& path : transfers_.TakeWaiting()) SendClosed(path);
   if (is_there) EndHidden();
   if (is_there) KeepBackups();
   if (is_there) EndShared();
@@ -149,10 +151,14 @@ void RemoteDrive::SendWaiting(const std::stop_token& end) {
       int64_t size = 0;
       if (files_.cache().GetSize(ids[i], &size).empty() && !files_.CanHold(ids[i], size))
         return pieces_.Add(ids[i]);
-      const NameGate::Pass pass(writing_, NameGate::kChange, {ids[i]});
-      if (files_.Open(ids[i]) == 0) files_.Close(ids[i]);
+      SendClosed(ids[i]);
     });
   } while (renamed != renamed_ && !end.stop_requested());
+}
+
+void RemoteDrive::SendClosed(const std::string& id) {
+  const NameGate::Pass pass(writing_, NameGate::kChange, {id});
+  if (files_.Open(id) == 0) files_.Close(id);
 }
 
 // What others have replaced or deleted there, when this side needs more of it than is here. With changes it can't be had whole

@@ -250,7 +250,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     for (const std::string& path : {from, to}) remote_.GiveUp(path);  // the cache sends it anew
     news_.Move(from, to, replaces);
     pieces_.Move(from, to);
-    former_names_.Note(to, is_there ? from : "", number, names_.Caller());
+    former_names_.Note(to, from, is_there ? number : FormerNames::kOnlyHere, names_.Caller());
     if (files_.Look(to, &status) == 0 && S_ISDIR(status.st_mode)) NoteFolderMoved(from, to);
     ++renamed_;
     const std::lock_guard lock(mutex_);
@@ -273,11 +273,11 @@ bool RemoteDrive::MayBecomePrivate(const std::string& path) {
 int RemoteDrive::SetAside(const std::string& path, const std::string& why) {
   (void)news_.Take(path);
   news_.Note(path, News::kIsNew);
-  const bool is_within_transaction = IsWithinTransaction(files_, path);
+  const bool has_journal = HasNewJournal(files_, path);
   const int error =
       TakeNameBeside(path, why + " " + TimeInName({std::time(nullptr), 0}), [&](const std::string& name) {
         const int refused = Rename(path, name, RENAME_NOREPLACE);
-        if (refused == 0 && is_within_transaction)
+        if (refused == 0 && has_journal)
           for (const std::string_view end : {kJournal, kLog, kIndex})
             (void)Rename(path + std::string(end), name + std::string(end), RENAME_NOREPLACE);
         return refused;

@@ -10,7 +10,8 @@
 
 class FormerNames {
  public:
-  // `from` is "" for a file that the remote doesn't have, `there` the number that it has on the remote.
+  // `from` is "" for a deleted file, `there` the number that it has on the remote, or kOnlyHere. Of such a one only FindBackup knows.
+  static constexpr ino_t kOnlyHere = ~ino_t{0};
   void Note(const std::string& path, const std::string& from, ino_t there = 0, pid_t program = 0) {
     const std::lock_guard lock(mutex_);
     std::erase_if(names_, [&](const Renamed& renamed) { return renamed.path == path; });
@@ -31,19 +32,20 @@ class FormerNames {
   // Whether the remote has just lost the name.
   bool Has(const std::string& name) const {
     const std::lock_guard lock(mutex_);
-    return std::ranges::find(names_, name, &Renamed::from) != names_.end();
+    return std::ranges::any_of(
+        names_, [&](const Renamed& renamed) { return renamed.from == name && renamed.there != kOnlyHere; });
   }
   // The one that had it last; "" for none, as the next one.
-  std::string FindNewName(const std::string& from) const { return FindLast(from).path; }
+  std::string FindNewName(const std::string& from) const { return FindLast(from, false).path; }
   // The same, if this program has renamed it: what it then makes by the old name is the next version, and that one its backup.
   std::string FindBackup(const std::string& document, pid_t program) const {
-    const Renamed last = FindLast(document);
+    const Renamed last = FindLast(document, true);
     return last.program == program ? last.path : "";
   }
   std::string Find(const std::string& path) const {
     const std::lock_guard lock(mutex_);
     const auto found = std::ranges::find(names_, path, &Renamed::path);
-    return found != names_.end() ? found->from : "";
+    return found != names_.end() && found->there != kOnlyHere ? found->from : "";
   }
 
  private:
@@ -54,10 +56,11 @@ class FormerNames {
     ino_t there = 0;
     pid_t program = 0;
   };
-  Renamed FindLast(const std::string& from) const {
+  Renamed FindLast(const std::string& from, bool or_only_here) const {
     const std::lock_guard lock(mutex_);
-    const auto found = std::find_if(names_.rbegin(), names_.rend(),
-                                    [&](const Renamed& renamed) { return renamed.from == from; });
+    const auto found = std::find_if(names_.rbegin(), names_.rend(), [&](const Renamed& renamed) {
+      return renamed.from == from && (or_only_here || renamed.there != kOnlyHere);
+    });
     return found != names_.rend() ? *found : Renamed{};
   }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "databases.h"
-#include "programs.h"
 
 Holder Holders::Find(const std::string& path, std::optional<DatabaseLock>* lock) {
   struct stat here;

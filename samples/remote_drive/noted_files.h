@@ -86,6 +86,12 @@ class NotedFiles {
     return program != 0 && ReadNote(path, kMaker) == program;
   }
 
+  // Of a database's journal, or log: whether who has written it had the database open, too. Else it is a copy.
+  void NoteDatabaseOpen(const std::string& journal, bool is_open) {
+    if (HadDatabaseOpen(journal) != is_open) WriteNote(journal, kDatabaseOpen, is_open);
+  }
+  bool HadDatabaseOpen(const std::string& journal) const { return ReadNote(journal, kDatabaseOpen) != 0; }
+
   // What others had saved just before the file was renamed here went along with it, and nobody here has read that. Who deletes or
   // replaces the file mustn't lose it: there it stays by a name beside this one, which the file had, or "" for none.
   std::string TakenAlong(const std::string& path) const;
@@ -145,6 +151,7 @@ class NotedFiles {
   static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";
   static constexpr char kDoubt[] = "user.doubt";  // the change time that the bytes here belong to
   static constexpr char kUnfinished[] = "user.unfinished";
+  static constexpr char kDatabaseOpen[] = "user.database-open";
   static constexpr char kTextsFirst[] = "user.texts-first";
   static constexpr char kTakenAlong[] = "user.taken-along", kWhole[] = "user.whole";
   void MendNotes();

@@ -154,6 +154,17 @@ Use UseOf(const std::string& folder, const std::string& file, std::chrono::milli
   return use;
 }
 
+bool HasOpen(pid_t program, const std::string& folder, const std::string& file) {
+  const Names names = NamesOf(folder, file);
+  std::error_code ended;
+  fs::directory_iterator opened("/proc/" + std::to_string(program) + "/fd", ended);
+  for (const fs::directory_iterator end; !ended && opened != end; opened.increment(ended)) {
+    std::error_code closed;
+    if (names.contains(WithoutMark(fs::read_symlink(opened->path(), closed)))) return true;
+  }
+  return static_cast<bool>(ended);
+}
+
 bool MayChangeMapping(const std::string& folder, const std::string& file) {
   return MappedBy(NamesOf(folder, file), kLongestLook) == Use::kChanges;
 }

@@ -36,6 +36,9 @@ Use UseOf(const std::string& folder, const std::string& file,
 // The same for a mapping alone, which may be written to.
 bool MayChangeMapping(const std::string& folder, const std::string& file);
 
+// Whether this one has it open. True for one that can't be seen.
+bool HasOpen(pid_t program, const std::string& folder, const std::string& file);
+
 std::chrono::nanoseconds StartOf(pid_t program);  // by Now(); 0 for one that can't be seen
 std::vector<pid_t> WithStarters(pid_t program);   // itself, who has started it, and so on
 

@@ -229,12 +229,13 @@ bool Remote::IsDatabaseInUse(const std::string& path) const {
 }
 
 // What a killed program has left beside a database belongs to that, and would be put back into the next one.
-int Remote::SetJournalsAside(const std::string& path) {
+int Remote::SetJournalsAside(const std::string& path, const IsOutdated& is_outdated) {
   struct stat database, status;
   if (!IsQuick() || files_.GetStatus(path, &database) != 0) return 0;
   for (const std::string_view end : {kJournal, kLog}) {
     const Place journal = files_.Find(path + std::string(end));
     if (!IsNeededJournal(journal, false, &status) || HasWriter(journal)) continue;
+    if (is_outdated(path + std::string(end), VersionOf(status)) && RemoveSeen(journal, status) == 0) continue;
     const int error = TakeNameBeside(journal.name, "changed elsewhere " + TimeInName(database.st_mtim),
                                      [&](const std::string& name) {
                                        return RenameToFreeName(journal, files_.Find(FolderOf(path) + name));
@@ -244,10 +245,11 @@ int Remote::SetJournalsAside(const std::string& path) {
   return 0;
 }
 
-int Remote::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {
+int Remote::Replace(const std::string& path, const KnownVersions& known, int64_t* changed,
+                    const IsOutdated& is_outdated) {
   int error = Ask();
   if (error == 0 && IsDatabaseInUse(path)) error = EAGAIN;
-  if (error == 0) error = SetJournalsAside(path);
+  if (error == 0) error = SetJournalsAside(path, is_outdated);
   return error != 0 ? error : whole_files_.Replace(path, known, changed);
 }
 
@@ -399,7 +401,8 @@ int Remote::MakeOwn(const std::string& path) {
   KnownVersions known{version, version};
   int error = Send(path, 0, bytes.data(), read);
   if (error == 0) error = Complete(path, status, &known, true);
-  return error != 0 ? error : Replace(path, known, nullptr);
+  return error != 0 ? error
+                    : Replace(path, known, nullptr, [](const std::string&, const Version&) { return false; });
 }
 
 Owner Remote::WithList(const std::string& path, const Owner& owner, Version* version) const {

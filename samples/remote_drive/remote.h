@@ -90,7 +90,10 @@ class Remote {
   // saved it since.
   bool IsOutdone(const std::string& path, const KnownVersions& last);
   // One that isn't known stays beside it (whole_files.h).
-  int Replace(const std::string& path, const KnownVersions& known, int64_t* changed);
+  // `is_outdated` says of a database's journal there whether a newer one is about to come.
+  using IsOutdated = std::function<bool(const std::string& journal, const Version& there)>;
+  int Replace(const std::string& path, const KnownVersions& known, int64_t* changed,
+              const IsOutdated& is_outdated);
   // What has arrived so far takes room there.
   void GiveUp(const std::string& path) { whole_files_.GiveUp(path); }
 
@@ -124,7 +127,8 @@ class Remote {
   int MakeOwn(const std::string& path);
 
  private:
-  int SetJournalsAside(const std::string& path);  // before the database is replaced
+  int SetJournalsAside(const std::string& path,
+                       const IsOutdated& is_outdated);  // before the database is replaced
   bool IsOffline() const;
   int Ask() const;  // one round trip
   // EAGAIN if it changes meanwhile.

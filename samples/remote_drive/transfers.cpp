@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "../shared/now.h"
 #include "databases.h"
@@ -20,6 +21,11 @@ void Transfers::OnCacheEvent(int32_t event_id, Event event) {
 std::set<std::string> Transfers::Outdated() {
   const std::lock_guard lock(mutex_);
   return outdated_;
+}
+
+std::set<std::string> Transfers::TakeWaiting() {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(waiting_, {});
 }
 
 bool Transfers::ForgetOutdated(const std::string& path) {
@@ -129,9 +135,18 @@ int Transfers::Send(const std::string& path, Event& event) {
 bool Transfers::MayJournalGo(const std::string& path, std::string_view start) {
   const bool is_open = files_.IsOpen(path), is_needed = IsJournalInUse(start, is_open);
   if ((is_open && is_needed) || remote_.IsJournalInUse(path)) return false;
+  if (!is_needed) return true;
   struct stat there;
   const std::string database = DatabaseOf(path);
-  return !is_needed || (!files_.HasBeenThere(database) && remote_.GetStatus(database, &there) == ENOENT);
+  const int error = remote_.GetStatus(database, &there);
+  if (files_.HadDatabaseOpen(path) || files_.Lacks(database))
+    return error == ENOENT && !files_.HasBeenThere(database);
+  // A copy follows what it was copied with.
+  if (error == 0 && !files_.HasChanges(database) && files_.Known(database).sent == VersionOf(there))
+    return true;
+  const std::lock_guard lock(mutex_);
+  waiting_.insert(path);
+  return false;
 }
 
 // Systems take at once what they send later, and who asks the remote something waits behind it. So over a slow line little is written

@@ -40,6 +40,7 @@ class Transfers {
   // Files of which the remote no longer has the version that was asked for.
   std::set<std::string> Outdated();
   bool ForgetOutdated(const std::string& path);  // whether it was one
+  std::set<std::string> TakeWaiting();           // journals that go once their databases have gone
   void ForgetFailures(const std::string& path);  // the file is deleted
 
  private:
@@ -65,7 +66,7 @@ class Transfers {
   std::atomic<int64_t> at_once_ = 1 << 20;  // bytes that are sent
 
   std::mutex mutex_;  // guards all below
-  std::set<std::string> outdated_;
+  std::set<std::string> outdated_, waiting_;
   struct Failures {
     int in_a_row = 0;
     int waited_for = 0;       // of them

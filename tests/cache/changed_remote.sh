@@ -325,7 +325,7 @@ await grep -q half mnt/ledger
 
 # Nor does half of one here leave without its journal when the program is killed. What the next one puts back isn't newer than theirs.
 begun="\331\325\5\371 \241c\327${journal:16}" # which is safe on the disk: the database changes from then on
-printf "$begun" >mnt/ledger-journal
+printf "$begun" 5<mnt/ledger >mnt/ledger-journal
 printf half | dd of=mnt/ledger conv=notrunc status=none
 for round in 1 2; do
   echo $round >mnt/round
@@ -398,6 +398,16 @@ await exists "remote/goods (changed here *).db-wal"
 grep -q last remote/goods\ *.db-wal
 test ! -e remote/goods.db-wal
 await exists "remote/goods (changed here *).db"
+
+# Who copies one in use, as into a backup each day, copies its log after it: nobody has that open with the database, and both come.
+mkdir diary mnt/backup
+for day in first second; do
+  book_in_log diary/days.db $day killed || true
+  cp diary/days.db diary/days.db-wal mnt/backup
+  await cmp diary/days.db-wal remote/backup/days.db-wal
+  cmp diary/days.db remote/backup/days.db
+done
+if exists "remote/backup/*(*"; then exit 1; fi
 
 # What the drive notes when it has sent a document is no change of that.
 echo new >mnt/draft

@@ -411,3 +411,17 @@ await are_private mnt
 are_private remote
 await has mnt/gifts 700
 has remote/gifts 700
+
+# Who saves one by the name that it had until just now, and again with a backup, doesn't open it to its folder's group.
+mkdir remote/team
+chgrp 1 remote/team
+chmod 2775 remote/team
+echo secret >remote/team/plan
+chgrp 2 remote/team/plan
+chmod 660 remote/team/plan
+await grep -q secret mnt/team/plan
+mv remote/team/plan remote/team/older
+echo ours >>mnt/team/plan
+sed -i~ s/ours/new/ mnt/team/plan
+await grep -q new remote/team/plan
+test "$(stat -c %g remote/team/plan)" = 2
