@@ -236,9 +236,9 @@ int Remote::SetJournalsAside(const std::string& path, const IsOutdated& is_outda
     const Place journal = files_.Find(path + std::string(end));
     if (!IsNeededJournal(journal, false, &status) || HasWriter(journal)) continue;
     if (is_outdated(path + std::string(end), VersionOf(status)) && RemoveSeen(journal, status) == 0) continue;
-    const int error = TakeNameBeside(journal.name, "changed elsewhere " + TimeInName(database.st_mtim),
+    const int error = TakeNameBeside(path, "changed elsewhere " + TimeInName(database.st_mtim),
                                      [&](const std::string& name) {
-                                       return RenameToFreeName(journal, files_.Find(FolderOf(path) + name));
+                                       return RenameToFreeName(journal, files_.Find(name + std::string(end)));
                                      });
     if (error != 0 && error != ENOENT) return error;
   }

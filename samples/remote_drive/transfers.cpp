@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <thread>
 #include <utility>
 
 #include "../shared/now.h"
@@ -128,7 +129,8 @@ int Transfers::Send(const std::string& path, Event& event) {
   // Its program may just have been killed.
   if (position == 0 && (IsWithinTransaction(files_, path) || remote_.IsDatabaseInUse(path))) return EAGAIN;
   if (int error = SendBytes(path, position, bytes, count)) return error;
-  return position + count == event.Int(TarnCache_WriteData_FileSize) ? delivery_.End(path) : 0;
+  if (position + count != event.Int(TarnCache_WriteData_FileSize)) return 0;
+  return MayArrive(path) ? delivery_.End(path) : EAGAIN;
 }
 
 // It belongs to this machine's version of the database, and others would add it to theirs, unless they have none yet.
@@ -141,9 +143,27 @@ bool Transfers::MayJournalGo(const std::string& path, std::string_view start) {
   const int error = remote_.GetStatus(database, &there);
   if (files_.HadDatabaseOpen(path) || files_.Lacks(database))
     return error == ENOENT && !files_.HasBeenThere(database);
-  // A copy follows what it was copied with.
-  if (error == 0 && !files_.HasChanges(database) && files_.Known(database).sent == VersionOf(there))
-    return true;
+  const std::lock_guard lock(mutex_);
+  copies_.insert(path);
+  return true;
+}
+
+// A copied journal arrives right after the database that it was copied with: who opens that in between misses it.
+bool Transfers::MayArrive(const std::string& path) {
+  constexpr std::chrono::seconds kLongest{5};
+  constexpr std::chrono::milliseconds kStep{5};
+  {
+    const std::lock_guard lock(mutex_);
+    if (copies_.erase(path) == 0) return true;
+  }
+  const std::string database = DatabaseOf(path);
+  const auto is_there = [&] {
+    struct stat there;
+    return !files_.HasChanges(database) && remote_.GetStatus(database, &there) == 0 &&
+           files_.Known(database).sent == VersionOf(there);
+  };
+  for (const auto end = Now() + kLongest; Now() < end; std::this_thread::sleep_for(kStep))
+    if (is_there()) return true;
   const std::lock_guard lock(mutex_);
   waiting_.insert(path);
   return false;

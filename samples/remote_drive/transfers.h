@@ -51,6 +51,7 @@ class Transfers {
   int Receive(const std::string& path, Event& event, int64_t* read);  // 0 or an errno, like the next one
   int Send(const std::string& path, Event& event);
   bool MayJournalGo(const std::string& path, std::string_view start);  // with what it begins with
+  bool MayArrive(const std::string& path);
   int SendBytes(const std::string& path, int64_t position, const char* bytes, int64_t count);
 
   Remote& remote_;
@@ -66,7 +67,8 @@ class Transfers {
   std::atomic<int64_t> at_once_ = 1 << 20;  // bytes that are sent
 
   std::mutex mutex_;  // guards all below
-  std::set<std::string> outdated_, waiting_;
+  std::set<std::string> outdated_;
+  std::set<std::string> copies_, waiting_;  // of journals
   struct Failures {
     int in_a_row = 0;
     int waited_for = 0;       // of them

@@ -339,6 +339,15 @@ await grep -q newer mnt/ledger
 grep -q newer remote/ledger
 if exists "remote/ledger (*"; then exit 1; fi
 
+# Who has put it back deletes his journal, although others keep one by that name for their next transaction.
+printf 'SQLite format 3\0ps\1 old' >mnt/till
+head -c 28 /dev/zero >mnt/till-journal
+await grep -q old remote/till
+await has_size remote/till-journal 28
+printf "$begun" 5<mnt/till >mnt/till-journal
+head -c 600 /dev/zero >remote/till-journal
+rm mnt/till-journal
+
 # But what was committed before comes, and a database that nobody has there yet, with its journal.
 printf "$journal" >mnt/ledger-journal
 printf 'SQLite format 3\0ps\1 committed' >mnt/ledger
@@ -361,7 +370,7 @@ printf "$begun" >remote/ledger-journal
 exec 5>&-
 await grep -q ours remote/ledger
 test ! -e remote/ledger-journal
-exists "remote/ledger-journal (*"
+exists "remote/ledger (*)-journal"
 
 # In WAL mode the log that a killed program leaves belongs to what was here then: whoever opens theirs with it would damage that.
 book_in_log() { # FILE TEXT [killed]
