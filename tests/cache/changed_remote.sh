@@ -370,7 +370,7 @@ printf "$begun" >remote/ledger-journal
 exec 5>&-
 await grep -q ours remote/ledger
 test ! -e remote/ledger-journal
-exists "remote/ledger (*)-journal"
+rm remote/ledger\ \(*-journal
 
 # In WAL mode the log that a killed program leaves belongs to what was here then: whoever opens theirs with it would damage that.
 book_in_log() { # FILE TEXT [killed]
