@@ -272,15 +272,20 @@ bool RemoteDrive::MayBecomePrivate(const std::string& path) {
 
 // The remote has another file of that name, or none.
 int RemoteDrive::SetAside(const std::string& path, const std::string& why) {
-  (void)news_.Take(path);
-  news_.Note(path, News::kIsNew);
+  const auto rename = [&](const std::string& from, const std::string& to) {
+    struct stat status;
+    if (files_.Look(from, &status) != 0) return ENOENT;
+    (void)news_.Take(from);
+    news_.Note(from, News::kIsNew);
+    return Rename(from, to, RENAME_NOREPLACE);
+  };
   const bool has_journal = HasNewJournal(files_, path);
   const int error =
       TakeNameBeside(path, why + " " + TimeInName({std::time(nullptr), 0}), [&](const std::string& name) {
-        const int refused = Rename(path, name, RENAME_NOREPLACE);
+        const int refused = rename(path, name);
         if (refused == 0 && has_journal)
           for (const std::string_view end : {kJournal, kLog, kIndex})
-            (void)Rename(path + std::string(end), name + std::string(end), RENAME_NOREPLACE);
+            (void)rename(path + std::string(end), name + std::string(end));
         return refused;
       });
   LetSystemForget();

@@ -280,7 +280,7 @@ int WholeFiles::Arriving::SetPermissions() {
   const bool is_for_others = is_others && there.user == known_.owner.user;
   const bool follows = replaces && (!is_others || is_for_others);
   const Owner owner = follows ? there : known_.owner;  // also of one that was deleted
-  if (replaces || (owner.number != 0 && owner.number != Owner::kNew))
+  if (replaces || owner.number != 0)
     if (int error = GiveTo(owner, like.st_mode, &most)) return error;
   if (follows) {
     if (old.IsOpen() && TakeAttributes(file_, old) != 0)

@@ -125,6 +125,24 @@ TEST_CASE("who sets the permissions that a colleague has just changed gives back
     CHECK(seen.AsSeen().GivenBy(kForAll) == 0);
 }
 
+TEST_CASE("a document that has got another owner, and then another name, is its group's when it comes back") {
+  if (geteuid() != 0) return;
+  constexpr gid_t kTeam = 2000;
+  const tarn::platform::TempFolder folder;
+  const Beneath files(folder.Host().c_str());
+  WholeFiles whole_files(files);
+  struct stat status = {};
+  status.st_mode = S_IFREG | 0660;
+  KnownVersions known;
+  known.owner = {.number = Owner::kNew, .user = 1001, .group = kTeam, .has_other_user = 1};
+  REQUIRE(whole_files.Send("/plan", 0, "secret", 6) == 0);
+  REQUIRE(whole_files.Complete("/plan", status, &known) == 0);
+  REQUIRE(whole_files.Replace("/plan", known) == 0);
+  REQUIRE(stat(folder.Host("plan").c_str(), &status) == 0);
+  CHECK(status.st_uid == 0);
+  CHECK(status.st_gid == kTeam);
+}
+
 TEST_CASE("a colleague's file stays the team's when another one replaces it") {
   if (geteuid() != 0) return;  // who can be several people
   constexpr uid_t kAlice = 1001, kBob = 1000;

@@ -396,6 +396,23 @@ TEST_CASE("a read with O_DIRECT doesn't wait for who writes there") {
   close(reader);
 }
 
+TEST_CASE("a long text that is appended with O_DIRECT stays in its order") {
+  constexpr size_t kPiece = 1 << 20;  // as the kernel cuts it
+  constexpr int kRounds = 20;
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  std::string text;
+  for (const char letter : {'a', 'b', 'c', 'd'}) text.append(kPiece, letter);
+  const std::string file = volume / "file";
+  for (int i = 0; i < kRounds; ++i) {
+    const int appending =
+        open(file.c_str(), O_CREAT | O_TRUNC | O_WRONLY | O_APPEND | O_DIRECT | O_CLOEXEC, 0600);
+    REQUIRE(write(appending, text.data(), text.size()) == std::ssize(text));
+    close(appending);
+    REQUIRE((ReadAll(file) == text));
+  }
+}
+
 TEST_CASE("reads that take long don't hold up those of other files") {
   constexpr int kMost = 12;              // that the kernel sends ahead unless told otherwise
   const std::string text(100'000, 'a');  // short files aren't read ahead

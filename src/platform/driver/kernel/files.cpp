@@ -281,6 +281,14 @@ static Task<int> AwaitEarlier(KernelMount::Writing* writing, std::chrono::millis
   co_return 0;
 }
 
+// With O_DIRECT the kernel sends a long write in pieces, side by side, and each of them goes to the end.
+static Task<int> AwaitPiecesBefore(HandlePtr handle, uint64_t position) {
+  constexpr int kMostPauses = 1000;  // the file may have become shorter behind the kernel
+  for (int i = 0; i < kMostPauses && handle->file->size < position; ++i)
+    co_await Pause(std::chrono::milliseconds(1));
+  co_return 0;
+}
+
 static Task<int> Write(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position,
                        int flags, bool is_page) {
   KernelMount::Writing writing(*call->mount,
@@ -290,6 +298,7 @@ static Task<int> Write(CallPtr call, uint64_t node, HandlePtr handle, Buffer dat
     if (int error = co_await AwaitEarlier(&writing, time_limit)) co_return error;
   const bool appends = flags & O_APPEND;
   const uint64_t expected_end = position + data.size();
+  if (appends && (flags & O_DIRECT)) co_await AwaitPiecesBefore(handle, position);
   if (appends) position = kAtEnd;  // the kernel's own may be another
   const bool is_left_to_kernel = IsKept(*handle) && !handle->volume->is_shared;
   if (!is_page && !is_left_to_kernel && MayHaveSetIds(*call, node, *handle))
