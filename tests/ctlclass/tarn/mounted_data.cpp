@@ -650,6 +650,41 @@ TEST_CASE("who opens a file reads what was changed behind the volume without a n
   close(reader);
 }
 
+TEST_CASE("what a killed program may have left in the kernel, and never written, is read anew") {
+  AtFolder volume;
+  std::atomic<const char*> text{"old"};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_ReadFile) return false;
+    std::memcpy(event.Buffer(TARN_ReadFile_Buffer), text, 3);
+    event.Int64(TARN_ReadFile_BytesRead) = 3;
+    return true;
+  };
+  if (!volume.Mount()) return;
+  const std::string file = volume / "file";
+  std::ofstream(file) << "...";
+  const int kept = open(file.c_str(), O_RDWR | O_CLOEXEC);
+  int ready[2];
+  REQUIRE(pipe(ready) == 0);
+  const pid_t program = fork();
+  if (program == 0) {
+    (void)!open(file.c_str(), O_RDWR);
+    (void)!write(ready[1], "r", 1);
+    for (;;) pause();
+  }
+  char bytes[3];
+  const auto reads = [&](std::string_view wanted) {
+    return pread(kept, bytes, sizeof bytes, 0) == 3 && std::string_view(bytes, 3) == wanted;
+  };
+  CHECK(read(ready[0], bytes, 1) == 1);
+  CHECK(reads("old"));
+  text = "new";
+  CHECK(reads("old"));
+  kill(program, SIGKILL);
+  waitpid(program, nullptr, 0);
+  CHECK(IsSoon([&] { return reads("new"); }));
+  for (const int opened : {kept, ready[0], ready[1]}) close(opened);
+}
+
 // As databases write: the answer comes when it is done.
 static int64_t WriteLater(int file, const char* text) {
   aio_context_t context = 0;

@@ -7,6 +7,7 @@
 #include "platform/driver/kernel/spelling.h"
 #include "platform/driver/kernel/tasks.h"
 #include "platform/driver/tasks/pause.h"
+#include "platform/driver/tasks/programs.h"
 #include "platform/driver/volume/file_steps.h"
 #include "platform/errors.h"
 
@@ -338,7 +339,11 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   co_return error;
 }
 
-Task<int> ReleaseFile(CallPtr, HandlePtr handle) {
+// Nor has what a killed program was about to write always come here.
+Task<int> ReleaseFile(CallPtr call, HandlePtr handle) {
+  const bool may_write = !handle->only_reads && IsKept(*handle);
+  if (may_write && handle->file->HasOtherWriters(*handle) && IsDying(handle->originator.thread))
+    call->mount->ForgetData(handle->file->node, false);
   co_return co_await Close(std::move(handle));
 }
 

@@ -75,22 +75,30 @@ bool HasPowerOver(uint32_t user, uint32_t thread, unsigned capability) {
   return capabilities && (std::stoull(*capabilities, nullptr, 16) >> capability & 1) && HasUser(thread, user);
 }
 
+// A number that the system tells of a process or thread, `before` others and its name; 0 for one that is gone.
+static uint64_t NumberOf(uint32_t process, int before) {
+  std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+  const std::string all(std::istreambuf_iterator<char>(file), {});
+  std::istringstream values(all.substr(std::min(all.rfind(')') + 1, all.size())));
+  std::string value;
+  for (int i = 0; i < before; ++i) values >> value;
+  uint64_t number = 0;
+  return values >> number ? number : 0;
+}
+
 bool IsDying(uint32_t thread) {
   constexpr uint64_t kKill = uint64_t{1} << (SIGKILL - 1);  // what any deadly signal becomes
+  constexpr int kBeforeFlags = 6;
+  constexpr uint64_t kIsExiting = 4;
+  if ((NumberOf(thread, kBeforeFlags) & kIsExiting) != 0) return true;
   if (const auto pending = StatusOf(thread, "SigPnd")) return std::stoull(*pending, nullptr, 16) & kKill;
   // Those of other users may be hidden, and those of other containers have no number here: they live.
   return syscall(SYS_tkill, static_cast<pid_t>(thread), 0) != 0 && errno == ESRCH;
 }
 
 uint64_t StartOfProcess(uint32_t process) {
-  constexpr int kBefore = 19;  // values between the program's name and it
-  std::ifstream file("/proc/" + std::to_string(process) + "/stat");
-  const std::string all(std::istreambuf_iterator<char>(file), {});
-  std::istringstream values(all.substr(std::min(all.rfind(')') + 1, all.size())));
-  std::string value;
-  for (int i = 0; i < kBefore; ++i) values >> value;
-  uint64_t start = 0;
-  return values >> start ? start : 0;
+  constexpr int kBefore = 19;
+  return NumberOf(process, kBefore);
 }
 
 uint32_t ProcessOfThread(uint32_t thread) {
