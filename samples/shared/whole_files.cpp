@@ -361,12 +361,18 @@ int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) 
   if (int error = RenameKnown(folder, name_.Text(), target_, others)) return error;
   is_beside_ = false;
   struct stat now;
-  const bool is_same = fstat(old.Get(), &now) == 0 && now.st_ino == replaced_.st_ino;
-  if (is_same) ShutOut(replaced_.st_mode & ~now.st_mode & (S_IRWXG | S_IRWXO));
+  const auto shut_out = [&] {
+    const bool is_same = fstat(old.Get(), &now) == 0 && now.st_ino == replaced_.st_ino;
+    if (is_same) ShutOut(replaced_.st_mode & ~now.st_mode & (S_IRWXG | S_IRWXO));
+  };
+  shut_out();
+  const Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  const bool has_failed =
+      fsync(opened.Get()) != 0 && errno == EIO;  // many systems can't do that with folders
+  shut_out();                                    // his chmod() may have waited for the new name
   if (changed != nullptr)
     *changed = has_change_times && GetStatusNow(file_.Get(), &now) == 0 ? ChangeTimeOf(now) : 0;
-  const Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  return fsync(opened.Get()) != 0 && errno == EIO ? EIO : 0;  // many systems can't do that with folders
+  return has_failed ? EIO : 0;
 }
 
 std::shared_ptr<WholeFiles::Arriving> WholeFiles::Find(const std::string& path) {
