@@ -275,6 +275,7 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     const int error = is_other_kind ? set_aside_(path) : 0;
     if (error != 0 || !is_other_kind) return error;  // the bytes will bring along what differs
   }
+  if (here != nullptr && there != nullptr) EndJournals(path);
   std::optional<Readers::Exchange> exchange(std::in_place, readers_, path);
   std::optional<DatabaseLock> lock;
   const Holder holder = holders_.Find(path, &lock);
@@ -327,6 +328,7 @@ int Comparison::See(const std::string& folder) {
 
 int Comparison::Look(const std::string& path) {
   constexpr int kMostTimes = 3;
+  EndJournals(path);
   bool is_other = false;  // than what its programs may follow: others have just saved again
   int error = 0;
   for (int i = 0; i == 0 || (is_other && i < kMostTimes); ++i)
@@ -517,6 +519,21 @@ int Comparison::SettleFile(const std::string& path, const struct stat& here, Sta
 bool Comparison::IsLeftInTransaction(const std::string& path) {
   return !files_.IsOpen(path) && files_.HasBeenThere(path) && HasNewJournal(files_, path) &&
          files_.HasAll(path);
+}
+
+// They belong to the older version, and would be put back into the next one.
+void Comparison::EndJournals(const std::string& database) {
+  for (const std::string_view end : {kJournal, kLog}) {
+    const std::string journal = database + std::string(end);
+    struct stat here, there;
+    const auto is_over = [&] {
+      return files_.Look(journal, &here) == 0 && S_ISREG(here.st_mode) && !files_.IsOpen(journal) &&
+             !files_.HasChanges(journal) && !news_.Has(journal) && !news_.IsOwn(journal) &&
+             remote_.GetStatus(journal, &there) == ENOENT;
+    };
+    if (is_over())
+      (void)Undisturbed(journal, [&] { return is_over() ? Settle(journal, nullptr, Holder::kNobody) : 0; });
+  }
 }
 
 int Comparison::SettleVersions(const std::string& path, const struct stat& here, const struct stat& there,

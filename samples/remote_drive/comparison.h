@@ -93,6 +93,7 @@ class Comparison {
   int SettleFolder(const std::string& path);
   int SettleFile(const std::string& path, const struct stat& here, Status there, Holder holder);
   bool IsLeftInTransaction(const std::string& path);
+  void EndJournals(const std::string& database);  // that the remote no longer has
   int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there,
                      Holder holder);
   int Follow(const std::string& path, const struct stat& there, Holder holder);

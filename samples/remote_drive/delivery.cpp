@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "../shared/paths.h"
+#include "databases.h"
 #include "try_now.h"
 
 static constexpr int kOnlyWhole = -1;  // of Tell: the file has to be sent
@@ -113,7 +114,9 @@ int Delivery::End(const std::string& path) {
     int64_t changed = known.changed;
     files_.NoteChangeTime(path, 0);
     const auto is_outdated = [&](const std::string& journal, const Version& now) {
-      return files_.HasChanges(journal) && files_.Known(journal).Has(now);
+      const std::lock_guard lock(mutex_);
+      return left_journals_.erase(journal) > 0 ||
+             (files_.HasChanges(journal) && files_.Known(journal).Has(now));
     };
     error = Change(path, [&] { return remote_.Replace(path, known, &changed, is_outdated); });
     files_.NoteChangeTime(path, changed);
@@ -124,6 +127,14 @@ int Delivery::End(const std::string& path) {
   if (error != 0 && !news.empty()) KeepNews(std::move(news), error);
   ahead_.Forget();
   return error;
+}
+
+bool Delivery::LeaveJournal(const std::string& path) {
+  const std::string database = DatabaseOf(path);
+  if (database.empty() || !files_.HasChanges(database) || !remote_.NeedsJournal(path)) return false;
+  const std::lock_guard lock(mutex_);
+  left_journals_.insert(path);
+  return true;
 }
 
 int Delivery::RememberSent(const std::string& path, const KnownVersions& known) {

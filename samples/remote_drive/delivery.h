@@ -10,6 +10,8 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
+#include <set>
 #include <string>
 
 #include "local_files.h"
@@ -26,6 +28,8 @@ class Delivery {
   // Calls change(), again if a folder refuses it that is unwritable only by what was done here. For who has passed the gate, as End.
   int Change(const std::string& path, const std::function<int()>& change);
   int End(const std::string& path);  // all of it was sent: it takes its name there
+  // For who has put a database's journal back into that, and deletes it: there it stays until the database has arrived. False for others.
+  bool LeaveJournal(const std::string& path);
   void TellNews(const std::string& path);
   // Those that were set here, to whichever file is there, but for what they give to others: that one may hold what is to go from the
   // text before, or what a colleague has just made private. EACCES for none.
@@ -47,4 +51,7 @@ class Delivery {
   NameGate& gate_;
   NameGate& writing_;
   ReadAhead& ahead_;
+
+  std::mutex mutex_;  // guards the next one
+  std::set<std::string> left_journals_;
 };

@@ -47,7 +47,8 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
     remote_.GiveUp(path);  // what is on its way takes room there
     KeepJustSaved(path, began);
     int error = 0;
-    if (!news_.IsNew(path)) error = paths.size() > 1 ? GiveBack(path, paths.back()) : RemoveThere(path);
+    if (!news_.IsNew(path) && !delivery_.LeaveJournal(path))
+      error = paths.size() > 1 ? GiveBack(path, paths.back()) : RemoveThere(path);
     if (error == -EBUSY && files_.HadDatabaseOpen(path)) error = 0;  // theirs has never been this database's
     ahead_.Forget();
     if (error == 0) error = remove_here();

@@ -152,6 +152,11 @@ bool Remote::IsJournalInUse(const std::string& path) const {
   return IsQuick() && IsJournalOfWriter(files_.Find(path));
 }
 
+bool Remote::NeedsJournal(const std::string& path) const {
+  struct stat status;
+  return IsQuick() && IsNeededJournal(files_.Find(path), false, &status);
+}
+
 bool Remote::MayGoOn(const std::string& path, const Version& version) const {
   constexpr std::chrono::seconds kLongest{60};
   const std::chrono::nanoseconds saved{version.time},

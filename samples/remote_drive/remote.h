@@ -56,6 +56,8 @@ class Remote {
   // Whether a program there is changing an SQLite database by this journal, or log, unless it takes long to ask. Until it is done nobody
   // sees that: others would put back here what it says, and then there.
   bool IsJournalInUse(const std::string& path) const;
+  // Whether the database there would be half a transaction without this journal, or lack what was committed.
+  bool NeedsJournal(const std::string& path) const;
   // Whether one has an SQLite database open, and may change it: until it is closed it can't be replaced.
   bool IsDatabaseInUse(const std::string& path) const;
   // The same owner with what the access control list says, if the file or folder there is still his. Not on a network, where each look

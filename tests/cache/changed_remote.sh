@@ -348,6 +348,17 @@ printf "$begun" 5<mnt/till >mnt/till-journal
 head -c 600 /dev/zero >remote/till-journal
 rm mnt/till-journal
 
+# What a killed program has left on the remote others put back here: there its journal stays until the database is whole.
+printf 'SQLite format 3\0ps\1 half' >remote/purse
+printf "$begun" >remote/purse-journal
+await test -s mnt/purse-journal
+printf 'SQLite format 3\0ps\1 whole' | dd of=mnt/purse conv=notrunc status=none
+rm mnt/purse-journal
+until grep -q whole remote/purse; do test -e remote/purse-journal || grep -q whole remote/purse; done
+await test ! -e remote/purse-journal
+test ! -e mnt/purse-journal
+if exists "remote/purse (*"; then exit 1; fi
+
 # But what was committed before comes, and a database that nobody has there yet, with its journal.
 printf "$journal" >mnt/ledger-journal
 printf 'SQLite format 3\0ps\1 committed' >mnt/ledger

@@ -322,6 +322,8 @@ static Task<int> Write(CallPtr call, uint64_t node, HandlePtr handle, Buffer dat
   const bool is_elsewhere =
       appends && IsKept(*handle) && !handle->volume->ChangesUntold() && handle->file->size != expected_end;
   if (is_overtaken || is_elsewhere) call->mount->ForgetData(node, is_overtaken);
+  if (!is_page && IsKept(*handle) && count < data.size())
+    call->mount->ForgetData(node, true, expected_end - data.size() + count, data.size() - count);
   if (is_overtaken) writing.EndReads();
   // The kernel itself asks for that only where it keeps something; with O_DIRECT it does for write(), but not for asynchronous ones.
   const bool is_direct = handle->is_direct || (flags & O_DIRECT);
@@ -331,11 +333,13 @@ static Task<int> Write(CallPtr call, uint64_t node, HandlePtr handle, Buffer dat
   co_return 0;
 }
 
-// Newer kernels keep the bytes that were refused, and everybody would go on reading them.
+// Newer kernels keep the bytes that were refused, and everybody would go on reading them. The rest of the file stays: what programs
+// change there through mappings would be lost on a full disk.
 Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position, int flags,
                     bool is_page) {
+  const size_t size = data.size();
   const int error = co_await Write(call, node, handle, std::move(data), position, flags, is_page);
-  if (error != 0 && !is_page && IsKept(*handle)) call->mount->ForgetData(node, true);
+  if (error != 0 && !is_page && IsKept(*handle)) call->mount->ForgetData(node, true, position, size);
   co_return error;
 }
 

@@ -103,8 +103,8 @@ void KernelMount::Forget(const Change& change) {
   notices_->Add(change);
 }
 
-void KernelMount::ForgetData(uint64_t node, bool waits) {
-  const uint64_t notice = notices_->AddData(node);
+void KernelMount::ForgetData(uint64_t node, bool waits, uint64_t begin, uint64_t size) {
+  const uint64_t notice = notices_->AddData(node, begin, size);
   if (waits) notices_->AwaitData(notice);
 }
 

@@ -94,7 +94,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   void ForgetStatus(uint64_t node);   // the kernel asks again for size and times
   void Forget(const Change& change);  // … and for everything that this may have touched, a little later
   // Of a file's data alone. Who waits for it does so only until the kernel holds it up.
-  void ForgetData(uint64_t node, bool waits);
+  void ForgetData(uint64_t node, bool waits, uint64_t begin = 0, uint64_t size = 0);
 
   // Files that the kernel will release; or not, when the volume goes first.
   KernelFile* Keep(std::shared_ptr<OpenHandle> handle);

@@ -57,13 +57,14 @@ void KernelNotices::AddAll() {
   Widen(Scope::kAll);
 }
 
-uint64_t KernelNotices::AddData(uint64_t node) {
-  return Push({}, Stale::kData, node);
+uint64_t KernelNotices::AddData(uint64_t node, uint64_t begin, uint64_t size) {
+  return Push({}, Stale::kData, node, begin, size);
 }
 
-uint64_t KernelNotices::Push(std::u16string_view path, Stale stale, uint64_t node) {
+uint64_t KernelNotices::Push(std::u16string_view path, Stale stale, uint64_t node, uint64_t begin,
+                             uint64_t size) {
   try {
-    Notice notice = {std::u16string(path), stale, node};
+    Notice notice = {std::u16string(path), stale, node, begin, size};
     std::lock_guard lock(mutex_);
     if (!notices_.empty() && notices_.back() == notice) return added_count_;
     notices_.push_back(std::move(notice));
@@ -195,7 +196,8 @@ void KernelNotices::Send(const Notice& notice) {
   const std::u16string& path = notice.path;
   const uint64_t node = notice.node != 0 ? notice.node : nodes_.FindNode(path);
   if (notice.stale != Stale::kData) nodes_.SetOwner(node, {});
-  if (node != 0) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
+  const auto begin = static_cast<off_t>(notice.begin), size = static_cast<off_t>(notice.size);
+  if (node != 0) fuse_lowlevel_notify_inval_inode(session_, node, begin, size);
   if (notice.stale < Stale::kName) return;
   const uint64_t folder = nodes_.FindNode(FolderOf(path));
   if (folder == 0 || NameOf(path).empty()) return;

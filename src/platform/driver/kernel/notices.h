@@ -27,9 +27,10 @@ class KernelNotices {
       : session_(session), nodes_(nodes), folder_(std::move(folder)), separators_(separators) {}
   ~KernelNotices() { Stop(); }
 
-  [[nodiscard]] int Start();        // an error number when the machine has no thread left
-  void Add(const Change& change);   // for everything, when there is no memory for one more
-  uint64_t AddData(uint64_t node);  // … of a file; the result is for AwaitData()
+  [[nodiscard]] int Start();       // an error number when the machine has no thread left
+  void Add(const Change& change);  // for everything, when there is no memory for one more
+  // … of a file, all of it if `size` is 0; the result is for AwaitData()
+  uint64_t AddData(uint64_t node, uint64_t begin, uint64_t size);
   void AddMissing();                // names that the kernel takes for missing
   void AddAll();                    // … and status and data of all files that it knows
   bool IsSending();                 // or about to
@@ -45,7 +46,8 @@ class KernelNotices {
   struct Notice {
     std::u16string path;
     Stale stale = Stale::kName;
-    uint64_t node = 0;  // in place of a path
+    uint64_t node = 0;             // in place of a path
+    uint64_t begin = 0, size = 0;  // of its data
     bool operator==(const Notice&) const = default;
   };
   using Clock = std::chrono::steady_clock;
@@ -54,7 +56,8 @@ class KernelNotices {
     Clock::time_point begun;
   };
 
-  uint64_t Push(std::u16string_view path, Stale stale, uint64_t node = 0);
+  uint64_t Push(std::u16string_view path, Stale stale, uint64_t node = 0, uint64_t begin = 0,
+                uint64_t size = 0);
   void Widen(Scope scope);
   uint64_t SentCount() const;  // how many were sent, with all before them
   bool IsSent(uint64_t number) const;
