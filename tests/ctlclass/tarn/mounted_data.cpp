@@ -605,6 +605,39 @@ TEST_CASE("nobody reads what the application has refused to write") {
   close(file);
 }
 
+TEST_CASE(
+    "nobody reads what was left out of a write, also while another page of the file is changed in a "
+    "mapping") {
+  constexpr int64_t kPage = 4096, kPages = 128, kWritten = 4 * kPage;
+  constexpr int kRounds = 20;
+  AtFolder volume;
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id == TARN_Event_WriteFile && event.Int64(TARN_WriteFile_Position) == kPage)
+      event.Int64(TARN_WriteFile_BytesToWrite) = kWritten;
+    return false;
+  };
+  if (!volume.Mount()) return;
+  const std::string path = volume / "file", next(4 * kWritten, 'n');
+  std::ofstream(path) << std::string(kPages * kPage, 'o');
+  std::string left(3 * kWritten, ' ');
+  const pid_t program = fork();
+  if (program == 0) {
+    const int file = open(path.c_str(), O_RDWR);
+    void* const bytes = mmap(nullptr, kPages * kPage, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    bool is_right = bytes != MAP_FAILED;
+    for (int i = 0; is_right && i < kRounds; ++i) {
+      static_cast<char*>(bytes)[(kPages - 1) * kPage + i] = 'm';
+      is_right = pwrite(file, next.data(), next.size(), kPage) == kWritten &&
+                 pread(file, left.data(), left.size(), kPage + kWritten) == std::ssize(left) &&
+                 std::ranges::count(left, 'o') == std::ssize(left);
+    }
+    _exit(is_right ? 0 : 1);
+  }
+  int status = 0;
+  waitpid(program, &status, 0);
+  CHECK(WEXITSTATUS(status) == 0);
+}
+
 TEST_CASE("a write that a program gave up waiting for doesn't end on top of its next one") {
   AtFolder volume;
   std::atomic<bool> has_given_up{false}, has_next{false};

@@ -305,6 +305,7 @@ static Task<int> Write(CallPtr call, uint64_t node, HandlePtr handle, Buffer dat
   if (!is_page && !is_left_to_kernel && MayHaveSetIds(*call, node, *handle))
     if (int error = co_await TakeSetIds(call, node, handle)) co_return error;
   if (handle->volume->ChangesUntold()) call->mount->nodes.DoubtData(node);
+  if (is_page) handle->file->has_mapping = true;
   uint32_t count = 0;
   for (;;) {
     const Outcome<uint32_t> written = co_await WriteBytes(handle, position, data.span().subspan(count));
@@ -343,9 +344,9 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   co_return error;
 }
 
-// Nor has what a killed program was about to write always come here.
+// Nor has what a killed program was about to write always come here. But a full disk would take what is changed through a mapping.
 Task<int> ReleaseFile(CallPtr call, HandlePtr handle) {
-  const bool may_write = !handle->only_reads && IsKept(*handle);
+  const bool may_write = !handle->only_reads && IsKept(*handle) && !handle->file->has_mapping;
   if (may_write && handle->file->HasOtherWriters(*handle) && IsDying(handle->originator.thread))
     call->mount->ForgetData(handle->file->node, false);
   co_return co_await Close(std::move(handle));

@@ -84,6 +84,7 @@ struct OpenFile {
   std::atomic<bool> is_stale{false};         // size and attributes have to be asked for again
   std::atomic<bool> has_other_names{false};  // under which it may change: the same, always
   std::atomic<uint64_t> node{0};             // the kernel's, by which programs have it open: see KernelNodes
+  std::atomic<bool> has_mapping{false};      // through which a program has changed it
   std::atomic<bool> may_be_closed{false};    // by the application: its id may be another file's by now
   std::atomic<bool> is_confirmed{false};     // the application has opened the one with this id
   std::atomic<bool> is_deleted{false};       // the last close deletes it
