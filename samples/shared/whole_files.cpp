@@ -320,6 +320,7 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   if (known->Has(there)) known->there = there;
   known->sent = VersionOf(now);  // with a time that the folder can keep
   known->owner = IsOnOwnDisk(file_.Get()) ? OwnerOf(file_) : OwnerOf(now);
+  known->owner.kept_back |= known_.owner.kept_back;  // also from the next one, should somebody rename this
   return 0;
 }
 

@@ -131,16 +131,23 @@ TEST_CASE("a document that has got another owner, and then another name, is its 
   const tarn::platform::TempFolder folder;
   const Beneath files(folder.Host().c_str());
   WholeFiles whole_files(files);
-  struct stat status = {};
+  struct stat status = {}, now;
   status.st_mode = S_IFREG | 0660;
-  KnownVersions known;
-  known.owner = {.number = Owner::kNew, .user = 1001, .group = kTeam, .has_other_user = 1};
-  REQUIRE(whole_files.Send("/plan", 0, "secret", 6) == 0);
-  REQUIRE(whole_files.Complete("/plan", status, &known) == 0);
-  REQUIRE(whole_files.Replace("/plan", known) == 0);
-  REQUIRE(stat(folder.Host("plan").c_str(), &status) == 0);
-  CHECK(status.st_uid == 0);
-  CHECK(status.st_gid == kTeam);
+  Owner owner = {.number = Owner::kNew, .user = 1001, .group = kTeam, .has_other_user = 1};
+  for (const auto& [kept_back, mode] : {std::pair<uint8_t, mode_t>{0, 0660}, {S_IRWXG, 0600}, {0, 0600}}) {
+    KnownVersions known;
+    known.owner = owner;
+    known.owner.kept_back |= kept_back;  // by its access control list: also from the version after that
+    REQUIRE(whole_files.Send("/plan", 0, "secret", 6) == 0);
+    REQUIRE(whole_files.Complete("/plan", status, &known) == 0);
+    REQUIRE(whole_files.Replace("/plan", known) == 0);
+    REQUIRE(stat(folder.Host("plan").c_str(), &now) == 0);
+    CHECK(now.st_uid == 0);
+    CHECK(now.st_gid == kTeam);
+    CHECK((now.st_mode & ALLPERMS) == mode);
+    REQUIRE(unlink(folder.Host("plan").c_str()) == 0);
+    owner = known.owner;
+  }
 }
 
 TEST_CASE("a colleague's file stays the team's when another one replaces it") {
