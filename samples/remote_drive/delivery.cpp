@@ -122,6 +122,7 @@ int Delivery::End(const std::string& path) {
     files_.NoteChangeTime(path, changed);
   }
   if (error == 0) files_.NoteDelivered(path, known);
+  if (error == 0) ForgetLeftJournals(path);
   if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
   news_.NoteOwn(path);
   if (error != 0 && !news.empty()) KeepNews(std::move(news), error);
@@ -135,6 +136,12 @@ bool Delivery::LeaveJournal(const std::string& path) {
   const std::lock_guard lock(mutex_);
   left_journals_.insert(path);
   return true;
+}
+
+// Others may have deleted them first, and a killed program may leave new ones there.
+void Delivery::ForgetLeftJournals(const std::string& database) {
+  const std::lock_guard lock(mutex_);
+  for (const std::string_view end : {kJournal, kLog}) left_journals_.erase(database + std::string(end));
 }
 
 int Delivery::RememberSent(const std::string& path, const KnownVersions& known) {

@@ -40,6 +40,7 @@ class Delivery {
   // What the file there may have of its permissions: those who can't reach it here get none.
   mode_t ForThoseHere(const std::string& path);
   bool HasSentAll(const std::string& path);
+  void ForgetLeftJournals(const std::string& database);
   int RememberSent(const std::string& path, const KnownVersions& known);
   void KeepNews(News::Item news, int error);
   int Tell(const std::string& path, News::Kind kind);

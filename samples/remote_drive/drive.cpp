@@ -231,6 +231,7 @@ int RemoteDrive::Create(const std::string& path, Event& event) {
   if (error == 0) news_.Note(path, News::kIsNew);
   if (error == 0) NoteBackupsOwner(path, path);
   if (error == 0) saved_elsewhere_.NoteMade(names_.Caller());
+  if (error == 0 && former_names_.Has(path)) saved_before_.NoteRemaker(names_.Caller());
   if (error == 0) files_.NoteMaker(path, names_.Caller());
   return error;
 }
@@ -270,6 +271,7 @@ int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* openi
   if (error == 0) {
     if (is_new) files_.KeepTimeStep(descriptor);
     if (access != O_RDONLY) files_.NoteWriter(path);
+    if (access != O_RDONLY) saved_before_.NoteWriter(path, names_.Caller());
     if (const std::string database = DatabaseOf(path); access != O_RDONLY && !database.empty())
       files_.NoteDatabaseOpen(path, holders_.IsOne(names_.Caller(), database));
     const std::lock_guard lock(mutex_);
@@ -406,6 +408,8 @@ int RemoteDrive::Write(const std::string& path, Event& event) {
 // adds something to the file adds it to the new one.
 bool RemoteDrive::TakeNewer(const std::string& path, int64_t* offset) {
   struct stat older, newer;
+  // What the system writes was changed through a mapping, perhaps by who has just ended that: it would be lost.
+  if (names_.Caller() == SavedElsewhere::kSystem) return false;
   const bool is_older = transfers_.Outdated().contains(path) && !files_.HasChanges(path) &&
                         files_.Look(path, &older) == 0 && transfers_.ForgetOutdated(path) &&
                         comparison_.Look(path) == 0 && files_.Look(path, &newer) == 0;

@@ -32,6 +32,7 @@
 #include "read_ahead.h"
 #include "readers.h"
 #include "remote.h"
+#include "saved_before.h"
 #include "saved_elsewhere.h"
 #include "transfers.h"
 #include "turns.h"
@@ -88,6 +89,7 @@ class RemoteDrive {
   void NoteOwner(const std::string& path);
 
   // In drive_names.cpp.
+  void SendSavedBefore(const std::string& path);
   int Remove(const std::string& path, int32_t event_id, Event& event);
   int GiveFolderBack(const std::string& path);
   int RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here);
@@ -141,6 +143,7 @@ class RemoteDrive {
   CutFiles cut_files_;
   OlderSizes older_sizes_;
   SavedElsewhere saved_elsewhere_;
+  SavedBefore saved_before_;
   NameGate gate_;
   // Passed before the other one. Who opens a file only for a moment, or takes its name, has it for himself.
   NameGate writing_;

@@ -11,8 +11,19 @@
 #include "moves.h"
 #include "try_now.h"
 
+// Before a program deletes the remote's file. Of a database that is its journal; and what was renamed to be replaced gets its name back
+// there, until the new one has arrived.
+void RemoteDrive::SendSavedBefore(const std::string& path) {
+  const bool is_waited_for = remote_.Answers() && !news_.IsNew(path) && DatabaseOf(path).empty() &&
+                             !news_.IsNew(former_names_.Find(path));
+  if (!is_waited_for) return;
+  older_texts_.Send(saved_before_.Take(
+      names_.Caller(), [&](const std::string& saved) { return saved != path && !files_.IsOpen(saved); }));
+}
+
 // The cache waits for a running WriteData before it lets a file go, so no name may be held meanwhile.
 int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event) {
+  if (event_id == FUSE_Event_Unlink) SendSavedBefore(path);
   const int error = RemoveUndisturbed(path, [&] { return AnswerHere(event_id, event); });
   if (error == -ENOTEMPTY && IsHidden(path)) return GiveFolderBack(path);
   if (error == -ENETDOWN && IsHidden(path)) {
@@ -99,6 +110,7 @@ int RemoteDrive::GiveBack(const std::string& path, const std::string& former) {
 int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned flags) {
   const auto began = Now();  // it may wait for long until the new text is there
   const bool is_being_replaced = IsHidden(to, kReplaced);
+  if (IsHidden(to, kDeleted)) SendSavedBefore(from);
   if (is_being_replaced)
     if (int error = files_.NoteReplaced(from, NameOf(from))) return error;
   // A folder that has just been made private is so before anything is moved into it.
@@ -200,7 +212,8 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     const NameGate::Pass writing(writing_, NameGate::kChange, {from, to});
     for (const std::string& path : {from, to}) pieces_.LetGo(path);
     const NameGate::Pass pass(gate_, NameGate::kChange, {from, to});
-    bool is_there = !news_.IsNew(from);
+    const bool is_deleted = IsHidden(to, kDeleted);  // while a program has it open
+    bool is_there = !news_.IsNew(from) && !(is_deleted && delivery_.LeaveJournal(from));
     if (is_there && !remote_.IsThere()) return ENETDOWN;  // before anything moves: to go back takes room, too
     // What couldn't be replaced gets its name back, also without room.
     const auto late = IsHidden(from, kReplaced) ? files_.TakeLate(from, to) : std::nullopt;

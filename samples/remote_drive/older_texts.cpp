@@ -73,18 +73,22 @@ void OlderTexts::Hide(const std::string& path) const {
 }
 
 void OlderTexts::Send(const std::string& path, Which which) {
-  constexpr std::chrono::seconds kLongest{10};
   std::vector<std::string> found;
   Find(path, which, &found);
+  Send(found);
+}
+
+void OlderTexts::Send(const std::vector<std::string>& files) {
+  constexpr std::chrono::seconds kLongest{10};
   {
-    const LocalFiles::Finished finished(files_, found);  // although others may keep them open
-    RunSideBySide(found.size(), [&](size_t i) { (void)files_.SendNow(found[i]); });
+    const LocalFiles::Finished finished(files_, files);  // although others may keep them open
+    RunSideBySide(files.size(), [&](size_t i) { (void)files_.SendNow(files[i]); });
     const auto end = Now() + kLongest;
     const auto is_waiting = [&](const std::string& id) { return files_.HasChanges(id); };
-    while (remote_.Answers() && Now() < end && std::ranges::any_of(found, is_waiting))
+    while (remote_.Answers() && Now() < end && std::ranges::any_of(files, is_waiting))
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
-  RunSideBySide(found.size(), [&](size_t i) {
-    if (remote_.Answers() && news_.Has(found[i])) delivery_.TellNews(found[i]);
+  RunSideBySide(files.size(), [&](size_t i) {
+    if (remote_.Answers() && news_.Has(files[i])) delivery_.TellNews(files[i]);
   });
 }

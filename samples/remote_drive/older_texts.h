@@ -25,6 +25,7 @@ class OlderTexts {
   // At once, whoever has them open, and waits as long. What the remote doesn't have at all is nothing older.
   enum Which { kOlder, kAll };
   void Send(const std::string& path, Which which = kOlder);
+  void Send(const std::vector<std::string>& files);
 
  private:
   mode_t LetIn(const std::string& path) const;

@@ -369,6 +369,15 @@ await grep -q committed remote/ledger
 await grep -q half remote/archive/ledger
 await cmp remote/archive/ledger-journal mnt/archive/ledger-journal
 
+# Others may delete it there first: then it isn't the one that the next killed program leaves, below.
+printf "$begun" >remote/ledger-journal
+await cmp -s remote/ledger-journal mnt/ledger-journal
+exec 5<>remote/ledger # until then the database can't come
+printf , | dd of=mnt/ledger bs=1 seek=20 conv=notrunc status=none
+rm mnt/ledger-journal remote/ledger-journal
+exec 5>&-
+await cmp -s remote/ledger mnt/ledger
+
 # Nor does one come while a program there has it open: its journal would lie beside ours. What that leaves when it is killed goes aside.
 exec 5<>remote/ledger
 printf 'SQLite format 3\0ps\1 ours' >mnt/ledger
@@ -376,7 +385,7 @@ for round in 1 2; do
   echo $round >mnt/round
   await shows remote/round $round
 done
-grep -q committed remote/ledger
+if grep -q ours remote/ledger; then exit 1; fi
 printf "$begun" >remote/ledger-journal
 exec 5>&-
 await grep -q ours remote/ledger

@@ -48,6 +48,14 @@ done
 
 cmp mnt/large wanted
 test "$(cat mnt/letters/new)" = "from here"
+
+# Who compresses a document deletes that at once: the others have the one or the other.
+await cmp mnt/letters/new remote/letters/new
+gzip mnt/letters/new
+test -s remote/letters/new.gz
+gunzip mnt/letters/new.gz
+test -s remote/letters/new
+
 touch remote/.offline
 sleep 1.5 # the drive looks each second
 echo "more" >>mnt/letters/old

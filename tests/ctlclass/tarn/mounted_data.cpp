@@ -357,6 +357,25 @@ TEST_CASE(
   page.on_event = nullptr;
 }
 
+TEST_CASE("what is written of a mapping is nobody's, for others may have changed it") {
+  AtFolder volume;
+  std::atomic<int64_t> asking{-1};
+  volume.on_event = [&](int32_t event_id, Event&) {
+    int64_t values[1] = {};
+    int32_t lengths[1] = {};
+    if (event_id != TARN_Event_WriteFile) return false;
+    CHECK(TarnConnect_TARN_Do(volume.volume.Object(), TARN_Method_GetOriginatorProcessId, 0, values, lengths,
+                              nullptr) == 0);
+    asking = values[0];
+    return false;
+  };
+  if (!volume.Mount()) return;
+  std::ofstream(volume / "file") << "text";
+  CHECK(asking == getpid());
+  CHECK(WriteMapped(volume / "file", 4) == 0);
+  CHECK(asking == 0);
+}
+
 TEST_CASE("what a program may still have in a mapping is no hole") {
   AtFolder volume;
   volume.on_event = [](int32_t event_id, Event&) { return event_id == TARN_Event_QueryAllocatedRanges; };

@@ -338,6 +338,7 @@ static Task<int> Write(CallPtr call, uint64_t node, HandlePtr handle, Buffer dat
 // change there through mappings would be lost on a full disk.
 Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position, int flags,
                     bool is_page) {
+  if (is_page) call->originator = {};  // newer kernels name who closes the file, whoever has changed it
   const size_t size = data.size();
   const int error = co_await Write(call, node, handle, std::move(data), position, flags, is_page);
   if (error != 0 && !is_page && IsKept(*handle)) call->mount->ForgetData(node, true, position, size);

@@ -29,7 +29,7 @@ class Call {
 
   virtual void Abandon(int error) = 0;
 
-  const Originator originator;
+  Originator originator;  // set before others have the call
   std::atomic<const Turn*> turn{nullptr};  // the last one that was taken for it, while it is
 };
 

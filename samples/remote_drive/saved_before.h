@@ -1,0 +1,55 @@
+// What programs have saved last. Who deletes something may have put there what was in it, as "gzip" does, and the remote hears of that at
+// once, but of what was saved some seconds later: if the drive ended in between, the others would have neither. Any thread may call.
+//
+//   saved.NoteWriter(path, program);                     // has opened it to write
+//   for (const std::string& path : saved.Take(program, is_closed)) …   // is to arrive before it deletes something
+//
+// Each file is waited for once, and only by its own session: the shell, too, writes by one program and deletes by the next.
+#pragma once
+
+#include <sys/types.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "../shared/now.h"
+
+class SavedBefore {
+ public:
+  void NoteWriter(const std::string& path, pid_t program) {
+    const std::lock_guard lock(mutex_);
+    if (written_.size() >= kMost) written_.clear();
+    written_[path] = getsid(program);
+  }
+  // It makes anew what was deleted, as "tar" and "git checkout" do with many files: none of these waits for the one before.
+  void NoteRemaker(pid_t program) {
+    const std::lock_guard lock(mutex_);
+    if (remakers_.size() >= kMost) remakers_.clear();
+    remakers_[program] = Now();
+  }
+  std::vector<std::string> Take(pid_t program, const std::function<bool(const std::string&)>& is_closed) {
+    std::vector<std::string> taken;
+    const std::lock_guard lock(mutex_);
+    const auto remade = remakers_.find(program);
+    if (remade != remakers_.end() && Now() < remade->second + kGoesOn) return taken;
+    std::erase_if(written_, [&, session = getsid(program)](const auto& written) {
+      const bool is_taken = written.second == session && is_closed(written.first);
+      if (is_taken) taken.push_back(written.first);
+      return is_taken;
+    });
+    return taken;
+  }
+
+ private:
+  static constexpr size_t kMost = 10'000;
+  static constexpr std::chrono::seconds kGoesOn{5};
+
+  std::mutex mutex_;
+  std::map<std::string, pid_t> written_;                // and by which session
+  std::map<pid_t, std::chrono::nanoseconds> remakers_;  // and when last
+};
