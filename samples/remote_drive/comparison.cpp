@@ -155,7 +155,7 @@ bool Comparison::CompareFolders(const std::vector<std::string>& folders, std::ve
     if (error == ENETDOWN || error == ECANCELED) return false;
     if (error == ENOENT && folders[i] != "/")
       above_missing_.insert(FolderOf(folders[i].substr(0, folders[i].size() - 1)));
-    if (files_.IsReadOnly(folders[i]) != is_read_only) files_.NoteReadOnly(folders[i], is_read_only);
+    NoteReadOnly(folders[i], is_read_only);
     if (error == 0 && with_those_above) CompareThoseAbove(folders[i]);
     if (error == EACCES && is_read_only) AddFolders(folders[i], below);  // closed, too
     if (error != 0 && error != ENOENT)                                   // a new folder isn't there yet
@@ -164,6 +164,16 @@ bool Comparison::CompareFolders(const std::vector<std::string>& folders, std::ve
       return false;
   }
   return true;
+}
+
+// Of one's own, that was closed or opened here, the remote may have yet to hear: what is done in it counts (Delivery::Change).
+void Comparison::NoteReadOnly(const std::string& folder, bool is_read_only) {
+  struct stat here;
+  const std::string path = folder == "/" ? folder : folder.substr(0, folder.size() - 1);
+  if (is_read_only && (news_.Has(path) || news_.IsOwn(path))) return;
+  const bool is_closed_here = files_.Look(path, &here) == 0 && (here.st_mode & S_IWUSR) == 0;
+  is_read_only = is_read_only && !is_closed_here;
+  if (files_.IsReadOnly(folder) != is_read_only) files_.NoteReadOnly(folder, is_read_only);
 }
 
 // Who saves what is in a folder that has just become private mustn't take it for one for all.
@@ -527,11 +537,10 @@ void Comparison::EndJournals(const std::string& database) {
     const std::string journal = database + std::string(end);
     struct stat here, there;
     const auto is_over = [&] {
-      return files_.Look(journal, &here) == 0 && S_ISREG(here.st_mode) && !files_.IsOpen(journal) &&
-             !files_.HasChanges(journal) && !news_.Has(journal) && !news_.IsOwn(journal) &&
-             remote_.GetStatus(journal, &there) == ENOENT;
+      return files_.Look(journal, &here) == 0 && S_ISREG(here.st_mode) && !files_.HasChanges(journal) &&
+             !news_.Has(journal) && !news_.IsOwn(journal) && remote_.GetStatus(journal, &there) == ENOENT;
     };
-    if (is_over())
+    if (is_over() && !files_.IsOpen(journal))
       (void)Undisturbed(journal, [&] { return is_over() ? Settle(journal, nullptr, Holder::kNobody) : 0; });
   }
 }

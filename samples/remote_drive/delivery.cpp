@@ -12,9 +12,7 @@ static constexpr int kOnlyWhole = -1;  // of Tell: the file has to be sent
 // All permissions, but others get no more than they have there, and what was given to them here: somebody may have just made it private,
 // and whoever sets these hasn't seen that. Who has set another group here, where that stays, gives that one nothing there.
 static mode_t ForOthers(const struct stat& there, const struct stat& here, mode_t given) {
-  const auto is_set = [](const struct stat& file) { return file.st_gid != getegid(); };
-  if (is_set(here) && is_set(there) && here.st_gid != there.st_gid) given &= ~mode_t{S_IRWXG};
-  return there.st_mode | given | ~PermissionsNote::kOthers;
+  return there.st_mode | (given & ForGroupOf(there, here)) | ~PermissionsNote::kOthers;
 }
 
 // `last` is for a new file that of the one that it replaces, if any. Who has missed a version goes by an older one, which may have been
@@ -58,10 +56,12 @@ int Delivery::Change(const std::string& path, const std::function<int()>& change
   return error;
 }
 
+// One at a time: who finds it there mustn't take it for somebody else's, as which it would stay closed.
 int Delivery::MakeFolder(const std::string& path) {
+  const NameGate::Pass pass(making_, NameGate::kChange, {path});
+  if (!files_.IsOnlyHere(path)) return remote_.MakeFolder(path);
   Owner owner{.number = Owner::kNew, .user = geteuid(), .group = getegid()};
-  const int error = remote_.MakeFolder(path, &owner);
-  if (error != 0 || !files_.IsOnlyHere(path)) return error;
+  if (int error = remote_.MakeFolder(path, &owner)) return error;
   files_.NoteOwner(path, owner);
   if (owner.number != Owner::kNew) files_.NoteMadeThere(path);
   return 0;
@@ -234,8 +234,11 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
     struct stat theirs = {};
     there = status;
     if (files_.HasNewPermissions(path)) there.st_mode = remote_.WithinDefaultList(path, status.st_mode);
-    if (files_.HasNewPermissions(path) && remote_.GetStatusOfListed(path, &theirs) == 0)
-      there.st_mode |= theirs.st_mode & S_ISGID;  // from the folder that it lies in
+    if (!keeps_permissions && remote_.GetStatusOfListed(path, &theirs) == 0) {
+      there.st_mode &= ForGroupOf(theirs, status);
+      if (files_.HasNewPermissions(path))
+        there.st_mode |= theirs.st_mode & S_ISGID;  // from the folder that it lies in
+    }
     mode_t given = files_.Permissions(path).GivenBy(status.st_mode);
     const bool is_only_here = files_.IsOnlyHere(path);
     if (error == 0 && !keeps_permissions && (is_only_here || given != status.st_mode)) {

@@ -52,6 +52,7 @@ class Delivery {
   NameGate& gate_;
   NameGate& writing_;
   ReadAhead& ahead_;
+  NameGate making_;  // folders
 
   std::mutex mutex_;  // guards the next one
   std::set<std::string> left_journals_;

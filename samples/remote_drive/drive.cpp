@@ -185,6 +185,11 @@ int RemoteDrive::ShowStatus(const std::string& path, Event& event) {
   struct stat here, there;
   const bool is_known = remote_.IsQuick() && remote_.GetStatusOfListed(path, &there) == 0;
   if (int error = AnswerHere(FUSE_Event_GetAttr, event)) return error;
+  // Who copies it with its permissions gives them to that group.
+  const Owner owner = files_.OwnerThere(path);
+  const bool is_set_here = event.Int(FUSE_GetAttr_Gid) != getegid();
+  if (owner.number != 0 && owner.number != Owner::kNew && !is_set_here)
+    event.Set(FUSE_GetAttr_Gid, owner.group);
   if (!remote_.IsQuick() || files_.Look(path, &here) != 0) return 0;
   mode_t most = ALLPERMS;
   const auto is_there = [&](const std::string& folder) {
@@ -215,6 +220,8 @@ int RemoteDrive::SetAttributes(const std::string& path, int32_t event_id, Event&
     files_.NoteOnlyHere(path);
   else if (files_.Look(path, &now) == 0 && S_ISDIR(now.st_mode))
     files_.NoteUntold(path, true);
+  if (sets_mode && (now.st_mode & S_IWUSR) != 0 && files_.IsReadOnly(path + "/"))
+    files_.NoteReadOnly(path + "/", false);
   news_.Note(path);
   // At once, for others there may do the same, or rename it: then nobody would know who came first, and whom this shuts out.
   if (sets_mode && is_there && ((before.st_mode ^ now.st_mode) & PermissionsNote::kOthers) != 0 &&
@@ -231,7 +238,8 @@ int RemoteDrive::Create(const std::string& path, Event& event) {
   if (error == 0) news_.Note(path, News::kIsNew);
   if (error == 0) NoteBackupsOwner(path, path);
   if (error == 0) saved_elsewhere_.NoteMade(names_.Caller());
-  if (error == 0 && former_names_.Has(path)) saved_before_.NoteRemaker(names_.Caller());
+  if (error == 0 && former_names_.IsDeletedBy(path, names_.Caller()))
+    saved_before_.NoteRemaker(names_.Caller());
   if (error == 0) files_.NoteMaker(path, names_.Caller());
   return error;
 }

@@ -179,6 +179,7 @@ void RemoteDrive::LookAtOutdated() {
 }
 
 Failure RemoteDrive::Close() {
+  names_.SetVolume(nullptr);  // no program asks any more
   comparison_.Stop();
   (void)TryNow([this] { KeepInTouch(); });
   sending_ = {};

@@ -64,7 +64,7 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
     ahead_.Forget();
     if (error == 0) error = remove_here();
     if (error != 0) return error;
-    if (!news_.IsNew(path)) former_names_.NoteDeleted(path);
+    if (!news_.IsNew(path)) former_names_.NoteDeleted(path, names_.Caller());
     (void)news_.Take(path);
     former_names_.Note(path, "");
     transfers_.ForgetFailures(path);

@@ -18,9 +18,9 @@ class FormerNames {
     if (!from.empty()) names_.push_back({path, from, there, program});
     if (names_.size() > kMost) names_.pop_front();
   }
-  void NoteDeleted(const std::string& path) {
+  void NoteDeleted(const std::string& path, pid_t program) {
     const std::lock_guard lock(mutex_);
-    names_.push_back({"", path, 0, 0});
+    names_.push_back({"", path, 0, program});
     if (names_.size() > kMost) names_.pop_front();
   }
   // Others have changed the remote's file: another one that they have put there never had the former name.
@@ -41,6 +41,10 @@ class FormerNames {
   std::string FindBackup(const std::string& document, pid_t program) const {
     const Renamed last = FindLast(document, true);
     return last.program == program ? last.path : "";
+  }
+  bool IsDeletedBy(const std::string& name, pid_t program) const {
+    const Renamed last = FindLast(name, false);
+    return last.path.empty() && last.from == name && last.program == program;
   }
   std::string Find(const std::string& path) const {
     const std::lock_guard lock(mutex_);

@@ -121,7 +121,7 @@ bool Remote::IsReadOnly(const std::string& folder) const {
   struct stat status;
   if (!opened.IsOpen() || fstat(opened.Get(), &status) != 0) return errno == EACCES;
   if (faccessat(opened.Get(), ".", W_OK | X_OK, 0) == 0) return false;
-  return errno == EROFS || (errno == EACCES && status.st_uid != geteuid());
+  return errno == EROFS || errno == EACCES;
 }
 
 void Remote::LeaveAllowed(int folder, const char* name, struct stat* status) {
@@ -191,7 +191,10 @@ int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_
 
 int Remote::Send(const std::string& path, int64_t position, const char* bytes, int64_t count) {
   if (int error = Ask()) return error;
-  if (position == 0 && !files_.Find(path).folder.IsOpen()) MakeFoldersTo(path);
+  if (position == 0 && !files_.Find(path).folder.IsOpen()) {
+    const int error = ErrorOf(MakeFoldersTo(path));
+    if (error != 0 && error != EEXIST) return error;
+  }
   ++sending_;
   const int error = whole_files_.Send(path, position, bytes, count);
   ++sent_;
@@ -274,8 +277,12 @@ int Remote::SetAttributes(const std::string& path, const struct stat& status, bo
 // Nobody else may be in it before its permissions are told.
 int Remote::MakeFoldersTo(const std::string& path) const {
   return files_.MakeFoldersTo(path, [this](const std::string& folder) {
-    struct stat here;
-    const mode_t shown = names_.GetStatus(folder, &here) == 0 ? here.st_mode & ALLPERMS : 0;
+    struct stat here, made = {};
+    const bool has_its_group =
+        files_.GetStatus(FolderOf(folder), &made) == 0 && (made.st_mode & S_ISGID) != 0;
+    if (!has_its_group) made.st_gid = getegid();
+    const bool is_here = names_.GetStatus(folder, &here) == 0;
+    const mode_t shown = is_here ? here.st_mode & ALLPERMS & ForGroupOf(made, here) : 0;
     return S_IRWXU | (kept_back_ != nullptr ? shown & ~kept_back_(folder) : shown);
   });
 }

@@ -49,8 +49,7 @@ class Remote {
   int GetStatusOfListed(const std::string& folder, struct stat* status) const {
     return files_.GetStatus(folder, status) == 0 ? 0 : errno;
   }
-  // Whether nothing in the folder can be replaced from here, for who could just list it, or was refused. One's own can be made
-  // writable.
+  // Whether nothing in the folder can be replaced from here, for who could just list it, or was refused.
   bool IsReadOnly(const std::string& folder) const;
   int GetStatus(const std::string& path, struct stat* status) const;
   // Whether a program there is changing an SQLite database by this journal, or log, unless it takes long to ask. Until it is done nobody

@@ -26,7 +26,7 @@ class SavedBefore {
     if (written_.size() >= kMost) written_.clear();
     written_[path] = getsid(program);
   }
-  // It makes anew what was deleted, as "tar" and "git checkout" do with many files: none of these waits for the one before.
+  // It makes anew what it has deleted, as "tar" and "git checkout" do with many files: none of these waits for the one before.
   void NoteRemaker(pid_t program) {
     const std::lock_guard lock(mutex_);
     if (remakers_.size() >= kMost) remakers_.clear();

@@ -164,6 +164,11 @@ mode_t PermissionsFor(const struct stat& file, const struct stat& other) {
   return permissions;
 }
 
+mode_t ForGroupOf(const struct stat& file, const struct stat& other) {
+  const bool is_another = other.st_gid != getegid() && other.st_gid != file.st_gid;
+  return is_another ? ~mode_t{S_IRWXG} | (other.st_mode & S_IRWXO) << 3 : ~mode_t{0};
+}
+
 mode_t ForReadersOf(mode_t mode) {
   mode_t most = ~mode_t{0};
   if ((mode & S_IRGRP) == 0) most &= ~mode_t{S_IRWXG} | mode;

@@ -89,6 +89,8 @@ int GetStatusNow(int file, struct stat* status);
 
 // What a file gets of another's permissions: it runs with its owner's rights only if the other one has the same owner.
 mode_t PermissionsFor(const struct stat& file, const struct stat& other);
+// All permissions, but those for the group only if that is the other's, too. Whose group nobody has set has this program's.
+mode_t ForGroupOf(const struct stat& file, const struct stat& other);
 // All permissions, but no new ones for those whom these don't let read.
 mode_t ForReadersOf(mode_t mode);
 

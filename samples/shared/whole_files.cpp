@@ -292,6 +292,8 @@ int WholeFiles::Arriving::SetPermissions() {
     if (known_.owner.list != 0) RemoveAccessList(file_);  // its folder's is for new files
     if (is_others && known_.owner.list == 0 && !HasAccessList(file_)) most = WithinAccessList(old, most);
     if (is_others) most &= ~kWithRights;
+    if (fstat(file_.Get(), &own) != 0) return errno;
+    most &= ForGroupOf(own, like);
     most = WithinDefaultList(target_.folder, most) & ~mode_t{known_.owner.kept_back};
   }
   if (fstat(file_.Get(), &own) != 0) return errno;

@@ -428,8 +428,19 @@ grep -q last remote/goods\ *.db-wal
 test ! -e remote/goods.db-wal
 await exists "remote/goods (changed here *).db"
 
+# What a colleague has put back into his own there isn't put back here into the newer one.
+mkdir diary
+book_in_log diary/week.db first killed || true
+cp diary/week.db diary/week.db-wal remote
+await cmp -s diary/week.db-wal mnt/week.db-wal
+book_in_log remote/week.db theirs
+await grep -q theirs mnt/week.db
+book_in_log mnt/week.db ours
+await grep -q ours remote/week.db
+grep -q theirs remote/week.db
+
 # Who copies one in use, as into a backup each day, copies its log after it: nobody has that open with the database, and both come.
-mkdir diary mnt/backup
+mkdir mnt/backup
 for day in first second; do
   book_in_log diary/days.db $day killed || true
   cp diary/days.db diary/days.db-wal mnt/backup
@@ -739,7 +750,8 @@ stop -TERM
 
 # A user who may not write to his own read-only files, nor read everything on the remote.
 mkdir -m 0 remote/closed
-mkdir remote/theirs remote/team
+mkdir remote/theirs remote/team remote/kept
+chmod 555 remote/kept # by himself, lest he save something there
 for folder in theirs team; do echo theirs >remote/$folder/letter; done
 chmod 2750 remote # for a team's group
 if [ "$(id -u)" = 0 ]; then
@@ -748,7 +760,7 @@ if [ "$(id -u)" = 0 ]; then
 fi
 start
 refuses() {
-  for file in theirs/letter theirs/new team/letter; do
+  for file in theirs/letter theirs/new team/letter kept/new; do
     if (echo mine >mnt/$file) 2>/dev/null; then return 1; fi
   done
   shows mnt/theirs/letter theirs
@@ -761,6 +773,9 @@ if [ "$(id -u)" = 0 ]; then # what the remote would refuse isn't taken here
   refuses
   rm remote/.offline
 fi
+chmod u+w mnt/kept
+echo new >mnt/kept/new
+await shows remote/kept/new new
 sed -i s/theirs/ours/ mnt/team/letter # with the permissions that it shows: who may not write to it sees none for that
 await shows remote/team/letter ours
 has remote/team/letter 644

@@ -169,6 +169,41 @@ os.rename("mnt/will.new", "mnt/will")' &
   done
 fi
 
+# Nor does a copy of what a group may read open that to another one, on whose files it lies there.
+if [ "$(id -u)" = 0 ]; then
+  mkdir -m 750 remote/club
+  (umask 7 && echo secret >remote/club/book)
+  chgrp -R 1 remote/club
+  await shows mnt/club/book secret
+  cp -a mnt/club mnt/copied
+  await shows remote/copied/book secret
+  await has remote/copied 700
+  has remote/copied/book 600
+fi
+
+# But what is moved out of somebody's private folder, as "git init" does it, is for all who may read it.
+if [ "$(id -u)" = 0 ]; then
+  mkdir -m 2770 remote/crew
+  chgrp 1 remote/crew
+  await test -d mnt/crew
+  plans=()
+  for i in $(seq 99); do
+    (
+      umask 7
+      sleep $((i * 7 % 100 / 30)).$((10 + i * 7 % 90))
+      mkdir mnt/crew/$i
+      mkdir -m 700 mnt/crew/$i/own
+      echo plan >mnt/crew/$i/own/plan
+      sleep $((i / 25)).$((10 + i * 4 % 90))
+      mv mnt/crew/$i/own/plan mnt/crew/$i
+    ) &
+    plans+=($!)
+  done
+  wait "${plans[@]}"
+  arrive
+  test -z "$(find remote/crew -name plan ! -perm 660)"
+fi
+
 # Nor for his group, when somebody here has let another one read it, which the remote doesn't hear of.
 if [ "$(id -u)" = 0 ]; then
   (umask 77 && echo his >remote/pact)
