@@ -85,6 +85,7 @@ int main(int argc, char** argv) {
   umask(0);  // programs have their own
   AllowManyDescriptors();
   ServedFolder served(source, PathIn(source, folder), for_everybody);
+  served.ExpectRenames();
   if (for_everybody && !IsSafe(served, argv[1])) return 2;
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(&served), nullptr, 0);
   served.SetVolume(volume);

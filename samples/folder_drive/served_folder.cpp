@@ -16,6 +16,7 @@
 
 #include "../shared/access_list.h"
 #include "../shared/hidden_names.h"
+#include "../shared/paths.h"
 
 namespace {
 
@@ -45,7 +46,7 @@ bool IsShown(const struct stat& status) {
 
 // These disks give a deleted file's number to the next one: programs would have that for the old one. The handle by which the system
 // would find it again tells them apart. In an overlay a file gets another handle when it is changed for the first time.
-int64_t IdOf(const Descriptor& file, const struct stat& status) {
+int64_t IdOf(int file, const struct stat& status) {
   constexpr decltype(statfs::f_type) kReuseNumbers[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, F2FS_SUPER_MAGIC,
                                                         OVERLAYFS_SUPER_MAGIC};
   constexpr int kOnlyToCompare = 0x200;  // an overlay gives only such handles, and older systems only others
@@ -54,13 +55,13 @@ int64_t IdOf(const Descriptor& file, const struct stat& status) {
     char bytes[MAX_HANDLE_SZ];
   } handle = {};
   struct statfs disk;
-  const bool reuses = fstatfs(file.Get(), &disk) == 0 &&
+  const bool reuses = fstatfs(file, &disk) == 0 &&
                       (S_ISDIR(status.st_mode) || disk.f_type != OVERLAYFS_SUPER_MAGIC) &&
                       std::ranges::find(kReuseNumbers, disk.f_type) != std::end(kReuseNumbers);
   for (const int flags : {kOnlyToCompare, 0}) {
     handle.head.handle_bytes = sizeof handle.bytes;
     int mount = 0;
-    if (reuses && name_to_handle_at(file.Get(), "", &handle.head, &mount, AT_EMPTY_PATH | flags) == 0)
+    if (reuses && name_to_handle_at(file, "", &handle.head, &mount, AT_EMPTY_PATH | flags) == 0)
       return static_cast<int64_t>(std::hash<std::string_view>()({handle.bytes, handle.head.handle_bytes}));
   }
   return static_cast<int64_t>(status.st_ino);
@@ -68,6 +69,10 @@ int64_t IdOf(const Descriptor& file, const struct stat& status) {
 
 mode_t PermissionsOf(int64_t mode) {
   return static_cast<mode_t>(mode) & ALLPERMS;
+}
+
+int Unlink(const Place& place) {
+  return Result(place.With([](int folder, const char* name) { return unlinkat(folder, name, 0); }));
 }
 
 int Allocate(int64_t handle, int64_t mode, int64_t offset, int64_t length) {
@@ -91,16 +96,20 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
   if (event_id == FUSE_Event_StatFS) return StatFS(event);
   const std::string path = event.Text(0);
   if (!hidden_.empty() && path == hidden_) return event_id == FUSE_Event_GetAttr ? -ENOENT : -EEXIST;
-  auto at_place = [&](auto call) { return Result(files_.Find(path).With(call)); };
+  auto at_place = [&](auto call) { return Result(FindIn(path).With(call)); };
+  auto on_file = [&](auto call) {
+    const Descriptor file = OpenMeant(path, O_PATH);
+    return file.IsOpen() ? Result(call(file.Get())) : -errno;
+  };
   switch (event_id) {
     case FUSE_Event_Access:  // before a deletion, which needs the right to change the folder, not the file
       return at_place([](int folder, const char*) { return faccessat(folder, ".", W_OK, 0); });
     case FUSE_Event_Chmod:
       return Chmod(path, PermissionsOf(event.Int(FUSE_Chmod_Mode)));
     case FUSE_Event_Chown:
-      return at_place([&](int folder, const char* name) {
-        return fchownat(folder, name, static_cast<uid_t>(event.Int(FUSE_Chown_Uid)),
-                        static_cast<gid_t>(event.Int(FUSE_Chown_Gid)), AT_SYMLINK_NOFOLLOW);
+      return on_file([&](int file) {
+        return fchownat(file, "", static_cast<uid_t>(event.Int(FUSE_Chown_Uid)),
+                        static_cast<gid_t>(event.Int(FUSE_Chown_Gid)), AT_EMPTY_PATH);
       });
     case FUSE_Event_Create:
       return Create(path, PermissionsOf(event.Int(FUSE_Create_Mode)), &event.Int64(FUSE_Create_FileHandle));
@@ -111,8 +120,11 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
       return Result(close(dup(DescriptorOf(event.Int64(FUSE_Flush_FileHandle)))));
     case FUSE_Event_FSync:
       return Sync(path, event.Int64(FUSE_FSync_FileHandle));
-    case FUSE_Event_GetAttr:
-      return GetAttr(path, event);
+    case FUSE_Event_GetAttr: {
+      const int error = GetAttr(path, event);
+      NoteTold(path, error == 0 ? event.Int64(FUSE_GetAttr_Ino) : ToldFiles::kNothing);
+      return error;
+    }
     case FUSE_Event_MkDir:
       return at_place([&](int folder, const char* name) {
         return mkdirat(folder, name, PermissionsOf(event.Int(FUSE_MkDir_Mode)));
@@ -136,12 +148,11 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
       return Result(
           ftruncate(DescriptorOf(event.Int64(FUSE_Truncate_FileHandle)), event.Int64(FUSE_Truncate_Size)));
     case FUSE_Event_Unlink:
-      return Unlink(path);
+      return Unlink(FindIn(path));
     case FUSE_Event_UTime: {
       const timespec times[] = {SystemTime(event.Int64(FUSE_UTime_ATime)),
                                 SystemTime(event.Int64(FUSE_UTime_MTime))};
-      return at_place(
-          [&](int folder, const char* name) { return utimensat(folder, name, times, AT_SYMLINK_NOFOLLOW); });
+      return on_file([&](int file) { return utimensat(file, "", times, AT_EMPTY_PATH); });
     }
     case FUSE_Event_Write:
       return Result(pwrite(DescriptorOf(event.Int64(FUSE_Write_FileHandle)), event.Buffer(FUSE_Write_Buffer),
@@ -151,14 +162,49 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
   }
 }
 
+void ServedFolder::NoteTold(const std::string& path, int64_t id) {
+  if (expects_renames_) told_.Note(path, CallingThread(), id);
+}
+
+bool ServedFolder::IsMeant(const std::string& path, int file) const {
+  struct stat status;
+  if (!expects_renames_) return true;
+  if (fstat(file, &status) == 0 && told_.MayBe(path, CallingThread(), IdOf(file, status))) return true;
+  errno = ESTALE;
+  return false;
+}
+
+// All folders on the way: what was told of the last one may have been looked up in a wrong one.
+Place ServedFolder::FindIn(const std::string& path) const {
+  Place place = files_.Find(path);
+  if (!expects_renames_ || !place.folder.IsOpen()) return place;
+  Descriptor above;
+  int opened = place.folder.Get();
+  for (const std::string& folder : FoldersAbove(path)) {
+    if (!IsMeant(folder, opened)) return {Descriptor(), ""};
+    above = Descriptor(openat(opened, "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!above.IsOpen()) return {Descriptor(), ""};
+    opened = above.Get();
+  }
+  return place;
+}
+
+Descriptor ServedFolder::OpenMeant(const std::string& path, int flags) const {
+  Descriptor file = OpenAt(FindIn(path), flags);
+  return !file.IsOpen() || IsMeant(path, file.Get()) ? std::move(file) : Descriptor();
+}
+
 int ServedFolder::Open(const std::string& path, int flags, mode_t mode, int64_t* handle) {
+  const Place place = FindIn(path);
   // What was a file a moment ago may be a folder by now, or a pipe, for which one would wait.
-  Descriptor file = files_.Open(path, flags | O_NONBLOCK, mode);
+  Descriptor file = OpenAt(place, flags | O_NONBLOCK, mode);
   // Its owner may delete a file and change its permissions without being allowed to read it.
-  if (!file.IsOpen() && errno == EACCES && flags == O_RDONLY) file = files_.Open(path, O_PATH);
+  if (!file.IsOpen() && errno == EACCES && flags == O_RDONLY) file = OpenAt(place, O_PATH);
   struct stat status;
   if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return -errno;
   if (!S_ISREG(status.st_mode)) return -ENOENT;
+  if (flags & O_CREAT) NoteTold(path, IdOf(file.Get(), status));  // its user gets it next, by its name
+  if (!IsMeant(path, file.Get())) return -errno;
   *handle = HandleOf(file.Release());
   return 0;
 }
@@ -192,31 +238,33 @@ int ServedFolder::Sync(const std::string& path, int64_t handle) {
 }
 
 int ServedFolder::Chmod(const std::string& path, mode_t mode) {
-  const Descriptor file = files_.Open(path, O_PATH);
+  const Descriptor file = OpenMeant(path, O_PATH);
   struct stat status;
   if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return -errno;
   if (!IsShown(status)) return -ENOENT;
   return Result(chmod(("/proc/self/fd/" + std::to_string(file.Get())).c_str(), mode));
 }
 
-int ServedFolder::Unlink(const std::string& path) {
-  return Result(
-      files_.Find(path).With([](int folder, const char* name) { return unlinkat(folder, name, 0); }));
-}
-
 int ServedFolder::Rename(const std::string& from, const std::string& to, unsigned flags) {
+  const Place old_place = FindIn(from);
+  if (!old_place.folder.IsOpen()) return -errno;
+  const Place place = FindIn(to);
+  if (!place.folder.IsOpen()) return -errno;
   struct stat status;
-  const bool exists = files_.GetStatus(to, &status) == 0;
+  const bool exists = fstatat(place.folder.Get(), place.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0;
   // What is not shown must not be replaced unseen.
   if (to == hidden_ || (exists && !IsShown(status))) return -EEXIST;
   // What somebody has open gets such a name before it is replaced. It keeps its own until then, or it would have none when others
   // move the folder in between.
-  if (!exists && IsHidden(to, kReplaced) && files_.Link(from, to) == 0) return 0;
-  const int result = Result(files_.Rename(from, to, flags));
-  if (result == 0 && IsHidden(from, kReplaced)) Unlink(from);  // two names of one file both stay
+  if (!exists && IsHidden(to, kReplaced) && Link(old_place, place) == 0) return 0;
+  const int result = Result(::Rename(old_place, place, flags));
+  if (result == 0 && IsHidden(from, kReplaced)) Unlink(old_place);  // two names of one file both stay
   // What is to go is a file or an empty folder, but another one may just have taken its name.
   const bool is_other = result == 0 && IsHidden(to) && !files_.List(to).empty();
-  return is_other && files_.Rename(to, from, RENAME_NOREPLACE) == 0 ? -ENOTEMPTY : result;
+  if (is_other && ::Rename(place, old_place, RENAME_NOREPLACE) == 0) return -ENOTEMPTY;
+  if (result == 0)
+    for (const std::string& path : {from, to}) told_.Forget(path);
+  return result;
 }
 
 int ServedFolder::GetAttr(const std::string& path, Event& event) {
@@ -229,7 +277,7 @@ int ServedFolder::GetAttr(const std::string& path, Event& event) {
   }
   if (!IsShown(status)) return -ENOENT;
   shown_(&status);
-  event.Int64(FUSE_GetAttr_Ino) = IdOf(file, status);
+  event.Int64(FUSE_GetAttr_Ino) = IdOf(file.Get(), status);
   event.Set(FUSE_GetAttr_Mode, is_for_everybody_ ? WithinAccessList(file, status.st_mode) : status.st_mode);
   event.Set(FUSE_GetAttr_Uid, status.st_uid);
   event.Set(FUSE_GetAttr_Gid, status.st_gid);
@@ -241,7 +289,7 @@ int ServedFolder::GetAttr(const std::string& path, Event& event) {
 }
 
 int ServedFolder::ReadDir(const std::string& path, int64_t& filler_info) {
-  Descriptor opened = files_.Open(path, O_RDONLY | O_DIRECTORY);
+  Descriptor opened = OpenMeant(path, O_RDONLY | O_DIRECTORY);
   if (!opened.IsOpen()) return -errno;
   std::unique_ptr<DIR, int (*)(DIR*)> folder(fdopendir(opened.Release()), &closedir);
   if (folder == nullptr) return -errno;
@@ -291,11 +339,10 @@ int ServedFolder::FillDir(int64_t& filler_info, const char* name, const struct s
   return TarnConnect_FUSE_Do(volume_, FUSE_Method_FillDir, FUSE_FillDir_Result, values, lengths, nullptr);
 }
 
-pid_t ServedFolder::Caller() const {
+pid_t ServedFolder::AskWho(int32_t method) const {
   int64_t values[1] = {};
   int32_t lengths[1] = {};
-  if (volume_ != nullptr)
-    (void)TarnConnect_FUSE_Do(volume_, FUSE_Method_GetOriginatorProcessId, 0, values, lengths, nullptr);
+  if (volume_ != nullptr) (void)TarnConnect_FUSE_Do(volume_, method, 0, values, lengths, nullptr);
   return static_cast<pid_t>(values[0]);
 }
 

@@ -13,6 +13,7 @@
 
 #include "../memory_drive/event.h"
 #include "../shared/beneath.h"
+#include "told_files.h"
 
 class ServedFolder {
  public:
@@ -29,12 +30,16 @@ class ServedFolder {
   void SetVolume(void* volume) { volume_ = volume; }
   // Changes what programs are told of a file or folder; before it mounts, too.
   void SetShown(std::function<void(struct stat*)> shown) { shown_ = std::move(shown); }
+  // For a folder in which others rename: who was let in to what had a name before gets -ESTALE, not what has it now, and the system
+  // looks again. Before it mounts, too.
+  void ExpectRenames() { expects_renames_ = true; }
 
   void Handle(int32_t event_id, Event event);
   int Root() const { return files_.Root(); }  // the folder's descriptor
   static int DescriptorOf(int64_t handle);    // of a file that was opened here
   int Close(int64_t handle);                  // as the event does that ends it
-  pid_t Caller() const;                       // in an event: the process that asks, or 0
+  // In an event: the process that asks, or 0.
+  pid_t Caller() const { return AskWho(FUSE_Method_GetOriginatorProcessId); }
 
  private:
   // Each returns 0 or a negative errno, Read and Write also the number of bytes.
@@ -43,7 +48,6 @@ class ServedFolder {
   int Create(const std::string& path, mode_t mode, int64_t* handle);
   Descriptor TakeMade(const std::string& path);
   int Sync(const std::string& path, int64_t handle);
-  int Unlink(const std::string& path);
   int Rename(const std::string& from, const std::string& to, unsigned flags);
   int Chmod(const std::string& path, mode_t mode);
   int GetAttr(const std::string& path, Event& event);
@@ -51,9 +55,19 @@ class ServedFolder {
   int FillDir(int64_t& filler_info, const char* name, const struct stat& status);
   int StatFS(Event& event);
 
+  pid_t AskWho(int32_t method) const;
+  pid_t CallingThread() const { return AskWho(FUSE_Method_GetOriginatorThreadId); }
+  void NoteTold(const std::string& path, int64_t id);
+  // ESTALE in errno where the file, or a folder on the way to it, isn't the one that was told of.
+  bool IsMeant(const std::string& path, int file) const;
+  Place FindIn(const std::string& path) const;
+  Descriptor OpenMeant(const std::string& path, int flags) const;
+
   const Beneath files_;
   const std::string hidden_;
   const bool is_for_everybody_;
+  bool expects_renames_ = false;
+  ToldFiles told_;  // only then
   void* volume_ = nullptr;
   std::function<void(struct stat*)> shown_ = [](struct stat*) {};
 

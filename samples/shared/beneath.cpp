@@ -142,17 +142,29 @@ int Beneath::SetAttributes(const std::string& path, const struct stat& status) c
 
 int Beneath::Rename(const std::string& from, const std::string& to, unsigned flags) const {
   const Place target = Find(to);
-  return Find(from).With([&](int folder, const char* name) {
-    return target.With([=](int new_folder, const char* new_name) {
+  return ::Rename(Find(from), target, flags);
+}
+
+int Beneath::Link(const std::string& path, const std::string& other) const {
+  const Place target = Find(other);
+  return ::Link(Find(path), target);
+}
+
+Descriptor OpenAt(const Place& place, int flags, mode_t mode) {
+  return place.folder.IsOpen() ? OpenBelow(place.folder, place.name, flags, mode) : Descriptor();
+}
+
+int Rename(const Place& from, const Place& to, unsigned flags) {
+  return from.With([&](int folder, const char* name) {
+    return to.With([=](int new_folder, const char* new_name) {
       return renameat2(folder, name, new_folder, new_name, flags);
     });
   });
 }
 
-int Beneath::Link(const std::string& path, const std::string& other) const {
-  const Place target = Find(other);
-  return Find(path).With([&](int folder, const char* name) {
-    return linkat(folder, name, target.folder.Get(), target.name.c_str(), 0);
+int Link(const Place& place, const Place& other) {
+  return place.With([&](int folder, const char* name) {
+    return linkat(folder, name, other.folder.Get(), other.name.c_str(), 0);
   });
 }
 

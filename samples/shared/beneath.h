@@ -46,6 +46,11 @@ struct Place {
   std::string name;
 };
 
+// For who has looked at the folder first. errno says why a result is not open, or that of the folder's.
+Descriptor OpenAt(const Place& place, int flags, mode_t mode = 0);
+int Rename(const Place& from, const Place& to, unsigned flags);  // as renameat2
+int Link(const Place& place, const Place& other);
+
 class Beneath {
  public:
   explicit Beneath(const char* root);  // IsOpen tells whether it is there

@@ -44,6 +44,7 @@ struct Mounted {
 
   Mounted() {
     served.SetVolume(volume);
+    served.ExpectRenames();
     REQUIRE(Call(FUSE_Method_Initialize, kProduct) == 0);
     for (const char* setting : ServedFolder::kSettings) REQUIRE(Call(FUSE_Method_Config, setting) == 0);
     REQUIRE_MESSAGE(Call(FUSE_Method_Mount, "Q:") == 0, std::string(TarnConnect_FUSE_GetLastError(volume)));
