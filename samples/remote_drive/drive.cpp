@@ -281,7 +281,7 @@ int RemoteDrive::Open(const std::string& path, const SteadyPaths::Opening* openi
     if (access != O_RDONLY) files_.NoteWriter(path);
     if (access != O_RDONLY) saved_before_.NoteWriter(path, names_.Caller());
     if (const std::string database = DatabaseOf(path); access != O_RDONLY && !database.empty())
-      files_.NoteDatabaseOpen(path, holders_.IsOne(names_.Caller(), database));
+      files_.NoteDatabaseOpen(path, holders_.HasOpen(names_.Caller(), database));
     const std::lock_guard lock(mutex_);
     changing_.erase(path);
     return 0;

@@ -38,8 +38,8 @@ class Holders {
   bool MayFollow(const std::string& path, const Version& version);
   // Whether a program may change it without a word: the system writes that back half a minute later.
   bool MayChangeMapping(const std::string& path) const;
-  bool IsOne(pid_t program, const std::string& path) const {
-    return HasOpen(program, folder_, folder_ + path);
+  bool HasOpen(pid_t program, const std::string& path) const {
+    return ::HasOpen(program, folder_, folder_ + path);
   }
   // Whether the programs that have it open can be seen, and change none of it but its end.
   bool OnlyReadOrAdd(const std::string& path) const;

@@ -7,8 +7,8 @@
 // ".offline" it doesn't answer. The program ends when FOLDER is unmounted, and unmounts it when it is interrupted.
 //
 // While another folder is in REMOTE's place, as before a share is mounted, the drive goes on without it. Only a new CACHE takes
-// what is there: a share has to be mounted then. A copy on another disk is only known by REMOTE's hidden file: "accept" says that
-// what is there now is the right one. Files that it lacks are then deleted here, too, but for those with changes.
+// what is there: a share has to be mounted then. A copy is only known by REMOTE's hidden file: "accept" says that what is there now is
+// the right one. Files that it lacks are then deleted here, too, but for those with changes.
 #include <malloc.h>
 #include <unistd.h>
 

@@ -278,9 +278,9 @@ int Remote::SetAttributes(const std::string& path, const struct stat& status, bo
 int Remote::MakeFoldersTo(const std::string& path) const {
   return files_.MakeFoldersTo(path, [this](const std::string& folder) {
     struct stat here, made = {};
-    const bool has_its_group =
-        files_.GetStatus(FolderOf(folder), &made) == 0 && (made.st_mode & S_ISGID) != 0;
-    if (!has_its_group) made.st_gid = getegid();
+    const Place place = files_.Find(folder);
+    const bool gives_group = fstat(place.folder.Get(), &made) == 0 && (made.st_mode & S_ISGID) != 0;
+    if (!gives_group) made.st_gid = getegid();
     const bool is_here = names_.GetStatus(folder, &here) == 0;
     const mode_t shown = is_here ? here.st_mode & ALLPERMS & ForGroupOf(made, here) : 0;
     return S_IRWXU | (kept_back_ != nullptr ? shown & ~kept_back_(folder) : shown);

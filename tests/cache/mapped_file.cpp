@@ -43,11 +43,15 @@ std::string ReadAll(const fs::path& path) {
 TEST_CASE("what was changed through a mapping is neither lost nor gets into the remote's newer version") {
   constexpr size_t kPage = 4096;
   size_t size = 2 * kPage;
-  bool is_whole = true;
+  bool is_whole = true, ends_at_once = false;
   SUBCASE("of a document that is here as a whole") {}
   SUBCASE("of a large one, whose rest nobody has any more") {
     size = 16 << 20;
     is_whole = false;
+    SUBCASE("") {}
+    SUBCASE("and the drive ends at once") {
+      ends_at_once = true;
+    }
   }
   const tarn::platform::TempFolder folder, place, at;
   const std::string old(size, 'o'), theirs(size, 't'),
@@ -84,7 +88,8 @@ TEST_CASE("what was changed through a mapping is neither lost nor gets into the 
     int status = 1;
     CHECK(waitpid(program, &status, 0) == program);
     CHECK(status == 0);
-    for (int i = 0; i < 60 && there.size() < 2; ++i) {
+    if (ends_at_once) std::this_thread::sleep_for(std::chrono::seconds(1));  // until the file is closed
+    for (int i = 0; i < 60 && there.size() < 2 && !ends_at_once; ++i) {
       std::this_thread::sleep_for(std::chrono::seconds(1));
       drive.KeepInTouch();
       there.clear();
@@ -95,13 +100,18 @@ TEST_CASE("what was changed through a mapping is neither lost nor gets into the 
         there.insert(text);
       }
     }
-    CHECK(there == std::set<std::string>{ours, theirs});
+    if (!ends_at_once) CHECK(there == std::set<std::string>{ours, theirs});
   } else {
     MESSAGE("no mount here");
   }
   drive.LeaveVolume();
   TarnConnect_FUSE_Destroy(volume);
   CHECK(drive.Close() == "");
+  if (!is_mounted || !ends_at_once) return;
+  const auto is_copy = [](const auto& entry) {
+    return entry.path().filename().string().starts_with("letter (");
+  };
+  CHECK(std::ranges::any_of(fs::directory_iterator(place.Host("names")), is_copy));  // goes at the next start
 }
 
 TEST_CASE("a file counts as changed while nobody can tell who has mapped it") {

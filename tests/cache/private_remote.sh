@@ -200,7 +200,8 @@ if [ "$(id -u)" = 0 ]; then
     plans+=($!)
   done
   wait "${plans[@]}"
-  arrive
+  have_arrived() { test "$(find remote/crew -maxdepth 2 -name plan -size +0 | wc -l)" = 99; }
+  await have_arrived
   test -z "$(find remote/crew -name plan ! -perm 660)"
 fi
 

@@ -683,15 +683,18 @@ TEST_CASE("a write that a program gave up waiting for doesn't end on top of its 
   CHECK(ReadAll(volume / "file") == "new");
 }
 
+// Of each file that is `text`, as if somebody had changed it behind the volume.
+static bool IsRead(int32_t event_id, Event& event, std::string_view text) {
+  if (event_id != TARN_Event_ReadFile) return false;
+  text.copy(event.Buffer(TARN_ReadFile_Buffer), text.size());
+  event.Int64(TARN_ReadFile_BytesRead) = std::ssize(text);
+  return true;
+}
+
 TEST_CASE("who opens a file reads what was changed behind the volume without a new time") {
   AtFolder volume;
   std::atomic<const char*> text{"old"};
-  volume.on_event = [&](int32_t event_id, Event& event) {
-    if (event_id != TARN_Event_ReadFile) return false;
-    std::memcpy(event.Buffer(TARN_ReadFile_Buffer), text, 3);
-    event.Int64(TARN_ReadFile_BytesRead) = 3;
-    return true;
-  };
+  volume.on_event = [&](int32_t event_id, Event& event) { return IsRead(event_id, event, text.load()); };
   if (!volume.Mount()) return;
   TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_MetadataCacheEnabled, 0, 0, 0);
   std::ofstream(volume / "file") << "...";
@@ -705,12 +708,7 @@ TEST_CASE("who opens a file reads what was changed behind the volume without a n
 TEST_CASE("what a killed program may have left in the kernel, and never written, is read anew") {
   AtFolder volume;
   std::atomic<const char*> text{"old"};
-  volume.on_event = [&](int32_t event_id, Event& event) {
-    if (event_id != TARN_Event_ReadFile) return false;
-    std::memcpy(event.Buffer(TARN_ReadFile_Buffer), text, 3);
-    event.Int64(TARN_ReadFile_BytesRead) = 3;
-    return true;
-  };
+  volume.on_event = [&](int32_t event_id, Event& event) { return IsRead(event_id, event, text.load()); };
   if (!volume.Mount()) return;
   const std::string file = volume / "file";
   std::ofstream(file) << "...";
