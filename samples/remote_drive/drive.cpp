@@ -129,8 +129,9 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       const SteadyPaths::Hold hold(files_.steady(), path);
       if (exchanged_.Close(ServedFolder::DescriptorOf(handle))) return AnswerHere(event_id, event);
       const int result = AnswerHere(event_id, event);  // its lock ends
-      if (former_names_.Has(path) && files_.HasChanges(path) && !MayBecomePrivate(path))
-        files_.SendNow(path);  // the others have none
+      // The others have none. But SQLite deletes its journal as soon as that is closed.
+      const bool is_awaited = former_names_.Has(path) && DatabaseOf(path).empty();
+      if (is_awaited && files_.HasChanges(path) && !MayBecomePrivate(path)) files_.SendNow(path);
       files_.Close(path);
       readers_.Close(path);
       if (cut_files_.TakeClosed(path) && files_.IsOpen(path)) (void)files_.Save(path);
@@ -191,13 +192,16 @@ int RemoteDrive::ShowStatus(const std::string& path, Event& event) {
   if (owner.number != 0 && owner.number != Owner::kNew && !is_set_here)
     event.Set(FUSE_GetAttr_Gid, owner.group);
   if (!remote_.IsQuick() || files_.Look(path, &here) != 0) return 0;
+  const bool is_as_there = is_known && !files_.HasOwnPermissions(path, here);
+  if (is_as_there && S_ISDIR(there.st_mode) && remote_.IsClosed(path))
+    return event.Set(FUSE_GetAttr_Mode, S_IFDIR), 0;
   mode_t most = ALLPERMS;
   const auto is_there = [&](const std::string& folder) {
     return remote_.GetStatusOfListed(folder, &there) == 0;
   };
   if (files_.HasNewPermissions(path) && std::ranges::all_of(FoldersAbove(path), is_there))
     most = remote_.WithinDefaultList(path, here.st_mode);
-  else if (is_known && !files_.HasOwnPermissions(path, here))
+  else if (is_as_there)
     most = there.st_mode | ~PermissionsNote::kOthers;
   event.Set(FUSE_GetAttr_Mode, event.Int(FUSE_GetAttr_Mode) & (most | S_IFMT));
   return 0;

@@ -17,8 +17,11 @@ void RemoteDrive::SendSavedBefore(const std::string& path) {
   const bool is_waited_for = remote_.Answers() && !news_.IsNew(path) && DatabaseOf(path).empty() &&
                              !news_.IsNew(former_names_.Find(path));
   if (!is_waited_for) return;
-  older_texts_.Send(saved_before_.Take(
-      names_.Caller(), [&](const std::string& saved) { return saved != path && !files_.IsOpen(saved); }));
+  // The drive hears a little later that a program has closed a file.
+  const auto is_closed = [&](const std::string& saved, pid_t writer) {
+    return saved != path && (!files_.IsOpen(saved) || !holders_.HasOpen(writer, saved));
+  };
+  older_texts_.Send(saved_before_.Take(names_.Caller(), is_closed));
 }
 
 // The cache waits for a running WriteData before it lets a file go, so no name may be held meanwhile.

@@ -124,6 +124,11 @@ bool Remote::IsReadOnly(const std::string& folder) const {
   return errno == EROFS || errno == EACCES;
 }
 
+bool Remote::IsClosed(const std::string& folder) const {
+  const Descriptor opened = files_.Open(folder, O_PATH | O_DIRECTORY);
+  return opened.IsOpen() && faccessat(opened.Get(), ".", X_OK, 0) != 0 && errno == EACCES;
+}
+
 void Remote::LeaveAllowed(int folder, const char* name, struct stat* status) {
   constexpr mode_t kRead = S_IRUSR | S_IRGRP | S_IROTH, kWrite = S_IWUSR | S_IWGRP | S_IWOTH;
   if (!S_ISREG(status->st_mode) || status->st_uid == geteuid()) return;

@@ -51,6 +51,7 @@ class Remote {
   }
   // Whether nothing in the folder can be replaced from here, for who could just list it, or was refused.
   bool IsReadOnly(const std::string& folder) const;
+  bool IsClosed(const std::string& folder) const;  // to the drive's user; for who could just list it
   int GetStatus(const std::string& path, struct stat* status) const;
   // Whether a program there is changing an SQLite database by this journal, or log, unless it takes long to ask. Until it is done nobody
   // sees that: others would put back here what it says, and then there.

@@ -24,7 +24,7 @@ class SavedBefore {
   void NoteWriter(const std::string& path, pid_t program) {
     const std::lock_guard lock(mutex_);
     if (written_.size() >= kMost) written_.clear();
-    written_[path] = getsid(program);
+    written_[path] = {getsid(program), program};
   }
   // It makes anew what it has deleted, as "tar" and "git checkout" do with many files: none of these waits for the one before.
   void NoteRemaker(pid_t program) {
@@ -32,13 +32,15 @@ class SavedBefore {
     if (remakers_.size() >= kMost) remakers_.clear();
     remakers_[program] = Now();
   }
-  std::vector<std::string> Take(pid_t program, const std::function<bool(const std::string&)>& is_closed) {
+  using IsClosed = std::function<bool(const std::string& path, pid_t writer)>;
+  std::vector<std::string> Take(pid_t program, const IsClosed& is_closed) {
     std::vector<std::string> taken;
     const std::lock_guard lock(mutex_);
     const auto remade = remakers_.find(program);
     if (remade != remakers_.end() && Now() < remade->second + kGoesOn) return taken;
     std::erase_if(written_, [&, session = getsid(program)](const auto& written) {
-      const bool is_taken = written.second == session && is_closed(written.first);
+      const bool is_taken =
+          written.second.session == session && is_closed(written.first, written.second.program);
       if (is_taken) taken.push_back(written.first);
       return is_taken;
     });
@@ -50,6 +52,9 @@ class SavedBefore {
   static constexpr std::chrono::seconds kGoesOn{5};
 
   std::mutex mutex_;
-  std::map<std::string, pid_t> written_;                // and by which session
+  struct Writer {
+    pid_t session = 0, program = 0;
+  };
+  std::map<std::string, Writer> written_;
   std::map<pid_t, std::chrono::nanoseconds> remakers_;  // and when last
 };

@@ -352,12 +352,22 @@ rm mnt/till-journal
 printf 'SQLite format 3\0ps\1 half' >remote/purse
 printf "$begun" >remote/purse-journal
 await test -s mnt/purse-journal
+sleep 1.2 # who has begun before may not know of it, and on a slow machine that is kept
 printf 'SQLite format 3\0ps\1 whole' | dd of=mnt/purse conv=notrunc status=none
 rm mnt/purse-journal
-until grep -q whole remote/purse; do test -e remote/purse-journal || grep -q whole remote/purse; done
+until grep -q whole remote/purse; do test -e remote/purse-journal || { sleep 0.2; grep -q whole remote/purse; }; done
 await test ! -e remote/purse-journal
 test ! -e mnt/purse-journal
 if exists "remote/purse (*"; then exit 1; fi
+
+# Nor does the journal of a new one that has just been closed, and goes next: after a kill of the drive that would come back.
+echo old >remote/job-journal
+await test -e mnt/job-journal
+rm mnt/job-journal
+printf "$begun" 5<>mnt/job >mnt/job-journal
+sleep 0.5
+test ! -e remote/job-journal
+rm mnt/job-journal
 
 # But what was committed before comes, and a database that nobody has there yet, with its journal.
 printf "$journal" >mnt/ledger-journal
@@ -772,6 +782,10 @@ if [ "$(id -u)" = 0 ]; then # what the remote would refuse isn't taken here
   start
   refuses
   rm remote/.offline
+  chmod 700 remote/theirs # what he has read before is closed to him, too
+  await has mnt/theirs 0
+  chmod 755 remote/theirs
+  await has mnt/theirs 755
 fi
 chmod u+w mnt/kept
 echo new >mnt/kept/new
