@@ -142,8 +142,12 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Rename:
       return Rename(path, event.Text(FUSE_Rename_NewPath),
                     static_cast<unsigned>(event.Int(FUSE_Rename_Flags)));
-    case FUSE_Event_RmDir:
-      return at_place([](int folder, const char* name) { return unlinkat(folder, name, AT_REMOVEDIR); });
+    case FUSE_Event_RmDir: {
+      const int result =
+          at_place([](int folder, const char* name) { return unlinkat(folder, name, AT_REMOVEDIR); });
+      if (result == 0) told_.Forget(path);  // the next one of that name is the system's, too
+      return result;
+    }
     case FUSE_Event_Truncate:
       return Result(
           ftruncate(DescriptorOf(event.Int64(FUSE_Truncate_FileHandle)), event.Int64(FUSE_Truncate_Size)));

@@ -67,7 +67,7 @@ class ServedFolder {
   const std::string hidden_;
   const bool is_for_everybody_;
   bool expects_renames_ = false;
-  ToldFiles told_;  // only then
+  mutable ToldFiles told_;  // only then
   void* volume_ = nullptr;
   std::function<void(struct stat*)> shown_ = [](struct stat*) {};
 

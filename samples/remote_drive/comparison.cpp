@@ -30,7 +30,7 @@ constexpr int kGoes = -1;  // of Settle: the remote has none, or another kind
 struct Listing {
   int error = 0;
   std::vector<FolderEntry> entries;
-  bool is_read_only = false;
+  bool is_read_only = false, is_protected = false;
 };
 
 bool AreAlike(const struct stat& a, const struct stat& b) {
@@ -149,13 +149,14 @@ bool Comparison::CompareFolders(const std::vector<std::string>& folders, std::ve
     listings[i].error = end.stop_requested() ? ECANCELED : remote_.List(folders[i], &listings[i].entries);
     const bool has_answered = listings[i].error == 0 || listings[i].error == EACCES;
     listings[i].is_read_only = has_answered && remote_.IsReadOnly(folders[i]);
+    listings[i].is_protected = has_answered && remote_.IsProtected(folders[i]);
   });
   for (size_t i = 0; i < folders.size(); ++i) {
-    const auto& [error, entries, is_read_only] = listings[i];
+    const auto& [error, entries, is_read_only, is_protected] = listings[i];
     if (error == ENETDOWN || error == ECANCELED) return false;
     if (error == ENOENT && folders[i] != "/")
       above_missing_.insert(FolderOf(folders[i].substr(0, folders[i].size() - 1)));
-    NoteReadOnly(folders[i], is_read_only);
+    NoteReadOnly(folders[i], is_read_only, is_protected);
     if (error == 0 && with_those_above) CompareThoseAbove(folders[i]);
     if (error == EACCES && is_read_only) AddFolders(folders[i], below);  // closed, too
     if (error != 0 && error != ENOENT)                                   // a new folder isn't there yet
@@ -166,14 +167,15 @@ bool Comparison::CompareFolders(const std::vector<std::string>& folders, std::ve
   return true;
 }
 
-// Of one's own, that was closed or opened here, the remote may have yet to hear: what is done in it counts (Delivery::Change).
-void Comparison::NoteReadOnly(const std::string& folder, bool is_read_only) {
+// When its owner has just protected it here, or has ended that, the remote has yet to hear, and what is done in it counts
+// (Delivery::Change).
+void Comparison::NoteReadOnly(const std::string& folder, bool is_read_only, bool is_protected) {
   struct stat here;
   const std::string path = folder == "/" ? folder : folder.substr(0, folder.size() - 1);
-  if (is_read_only && (news_.Has(path) || news_.IsOwn(path))) return;
-  const bool is_closed_here = files_.Look(path, &here) == 0 && (here.st_mode & S_IWUSR) == 0;
-  is_read_only = is_read_only && !is_closed_here;
-  if (files_.IsReadOnly(folder) != is_read_only) files_.NoteReadOnly(folder, is_read_only);
+  if (is_protected && (news_.Has(path) || news_.IsOwn(path))) return;
+  const bool is_by_us = files_.Look(path, &here) == 0 && (here.st_mode & S_IWUSR) == 0;
+  const bool is_refused = is_read_only || (is_protected && !is_by_us);
+  if (files_.IsReadOnly(folder) != is_refused) files_.NoteReadOnly(folder, is_refused);
 }
 
 // Who saves what is in a folder that has just become private mustn't take it for one for all.

@@ -76,7 +76,7 @@ class Comparison {
   // Folders end in "/" here.
   bool CompareFolders(const std::vector<std::string>& folders, std::vector<std::string>* below,
                       const std::stop_token& end, bool with_those_above = false);
-  void NoteReadOnly(const std::string& folder, bool is_read_only);
+  void NoteReadOnly(const std::string& folder, bool is_read_only, bool is_protected);
   void CompareThoseAbove(const std::string& folder);  // their permissions, and its own
   void AddFolders(const std::string& folder, std::vector<std::string>* below) const;  // those here
   // `there` is null when the remote has no such folder.

@@ -72,8 +72,14 @@ void RemoteDrive::SetVolume(void* volume) {
 }
 
 void RemoteDrive::LeaveVolume() {
+  comparison_.Stop();  // it asks the volume, too
   const std::lock_guard lock(forgetting_);
   volume_ = nullptr;
+}
+
+bool RemoteDrive::IsEnding() {
+  const std::lock_guard lock(forgetting_);
+  return volume_ == nullptr;
 }
 
 void RemoteDrive::OnVolumeEvent(int32_t event_id, Event event) {
@@ -224,8 +230,9 @@ int RemoteDrive::SetAttributes(const std::string& path, int32_t event_id, Event&
     files_.NoteOnlyHere(path);
   else if (files_.Look(path, &now) == 0 && S_ISDIR(now.st_mode))
     files_.NoteUntold(path, true);
-  if (sets_mode && (now.st_mode & S_IWUSR) != 0 && files_.IsReadOnly(path + "/"))
-    files_.NoteReadOnly(path + "/", false);
+  const std::string folder = path == "/" ? path : path + "/";
+  if (sets_mode && (now.st_mode & S_IWUSR) != 0 && files_.IsReadOnly(folder))
+    files_.NoteReadOnly(folder, false);
   news_.Note(path);
   // At once, for others there may do the same, or rename it: then nobody would know who came first, and whom this shuts out.
   if (sets_mode && is_there && ((before.st_mode ^ now.st_mode) & PermissionsNote::kOthers) != 0 &&

@@ -90,6 +90,7 @@ class RemoteDrive {
 
   // In drive_names.cpp.
   void SendSavedBefore(const std::string& path);
+  bool IsEnding();
   int Remove(const std::string& path, int32_t event_id, Event& event);
   int GiveFolderBack(const std::string& path);
   int RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here);

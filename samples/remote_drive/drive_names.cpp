@@ -18,10 +18,13 @@ void RemoteDrive::SendSavedBefore(const std::string& path) {
                              !news_.IsNew(former_names_.Find(path));
   if (!is_waited_for) return;
   // The drive hears a little later that a program has closed a file.
-  const auto is_closed = [&](const std::string& saved, pid_t writer) {
-    return saved != path && (!files_.IsOpen(saved) || !holders_.HasOpen(writer, saved));
+  const auto is_written = [&](const std::string& saved, pid_t writer) {
+    return saved != path && (!files_.IsBeingWritten(saved) || !holders_.HasOpen(writer, saved));
   };
-  older_texts_.Send(saved_before_.Take(names_.Caller(), is_closed));
+  // Others who look into the folder wait, too.
+  constexpr std::chrono::seconds kLongest{3};
+  const auto gives_up = [&](const std::string& saved) { return transfers_.HasFailed(saved) || IsEnding(); };
+  older_texts_.Send(saved_before_.Take(names_.Caller(), is_written), kLongest, gives_up);
 }
 
 // The cache waits for a running WriteData before it lets a file go, so no name may be held meanwhile.
@@ -141,6 +144,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
   older_texts_.SendBeforeMove(from, to, former_names_.Has(to), replaces);
   const int error = RenameUndisturbed(from, to, flags, began);
   if (error == 0) files_.NoteMaker(to, 0);  // it is a document by now
+  if (error == 0) saved_before_.NoteRenamed(from, to);
   std::string replaced;
   {
     const std::lock_guard lock(mutex_);

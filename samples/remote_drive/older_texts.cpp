@@ -78,13 +78,17 @@ void OlderTexts::Send(const std::string& path, Which which) {
   Send(found);
 }
 
-void OlderTexts::Send(const std::vector<std::string>& files) {
-  constexpr std::chrono::seconds kLongest{10};
+void OlderTexts::Send(std::vector<std::string> files, std::chrono::seconds longest, const GivesUp& gives_up) {
+  std::erase_if(files, [&](const std::string& path) {
+    return gives_up(path) || (!files_.HasChanges(path) && !news_.Has(path));
+  });
   {
     const LocalFiles::Finished finished(files_, files);  // although others may keep them open
     RunSideBySide(files.size(), [&](size_t i) { (void)files_.SendNow(files[i]); });
-    const auto end = Now() + kLongest;
-    const auto is_waiting = [&](const std::string& id) { return files_.HasChanges(id); };
+    const auto end = Now() + longest;
+    const auto is_waiting = [&](const std::string& path) {
+      return files_.HasChanges(path) && !gives_up(path);
+    };
     while (remote_.Answers() && Now() < end && std::ranges::any_of(files, is_waiting))
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }

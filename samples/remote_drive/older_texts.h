@@ -5,6 +5,8 @@
 //   …  // the move
 #pragma once
 
+#include <chrono>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -25,7 +27,11 @@ class OlderTexts {
   // At once, whoever has them open, and waits as long. What the remote doesn't have at all is nothing older.
   enum Which { kOlder, kAll };
   void Send(const std::string& path, Which which = kOlder);
-  void Send(const std::vector<std::string>& files);
+  // Those that still wait then have been given up, or take longer. What needn't go isn't waited for.
+  using GivesUp = std::function<bool(const std::string& path)>;
+  void Send(
+      std::vector<std::string> files, std::chrono::seconds longest = std::chrono::seconds(10),
+      const GivesUp& gives_up = [](const std::string&) { return false; });
 
  private:
   mode_t LetIn(const std::string& path) const;

@@ -121,7 +121,14 @@ bool Remote::IsReadOnly(const std::string& folder) const {
   struct stat status;
   if (!opened.IsOpen() || fstat(opened.Get(), &status) != 0) return errno == EACCES;
   if (faccessat(opened.Get(), ".", W_OK | X_OK, 0) == 0) return false;
-  return errno == EROFS || errno == EACCES;
+  return errno == EROFS || (errno == EACCES && status.st_uid != geteuid());
+}
+
+bool Remote::IsProtected(const std::string& folder) const {
+  const Descriptor opened = files_.Open(folder, O_PATH | O_DIRECTORY);
+  struct stat status;
+  return opened.IsOpen() && fstat(opened.Get(), &status) == 0 && status.st_uid == geteuid() &&
+         faccessat(opened.Get(), ".", W_OK | X_OK, 0) != 0 && errno == EACCES;
 }
 
 bool Remote::IsClosed(const std::string& folder) const {

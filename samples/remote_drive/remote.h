@@ -49,9 +49,11 @@ class Remote {
   int GetStatusOfListed(const std::string& folder, struct stat* status) const {
     return files_.GetStatus(folder, status) == 0 ? 0 : errno;
   }
-  // Whether nothing in the folder can be replaced from here, for who could just list it, or was refused.
+  // Whether nothing in the folder can be replaced from here, for who could just list it, or was refused. One's own can be made
+  // writable.
   bool IsReadOnly(const std::string& folder) const;
-  bool IsClosed(const std::string& folder) const;  // to the drive's user; for who could just list it
+  bool IsProtected(const std::string& folder) const;  // one's own, that isn't
+  bool IsClosed(const std::string& folder) const;     // to the drive's user; for who could just list it
   int GetStatus(const std::string& path, struct stat* status) const;
   // Whether a program there is changing an SQLite database by this journal, or log, unless it takes long to ask. Until it is done nobody
   // sees that: others would put back here what it says, and then there.

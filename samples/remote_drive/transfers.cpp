@@ -39,6 +39,11 @@ void Transfers::ForgetFailures(const std::string& path) {
   failed_writes_.erase(path);
 }
 
+bool Transfers::HasFailed(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  return failed_writes_.contains(path);
+}
+
 void Transfers::OnRead(Event event) {
   if (event.Int(TarnCache_ReadData_BytesToRead) == 0) return;  // a series begins or ends
   const std::string path = PathOf(event.Text(TarnCache_ReadData_FileId));

@@ -42,6 +42,7 @@ class Transfers {
   bool ForgetOutdated(const std::string& path);  // whether it was one
   std::set<std::string> TakeWaiting();           // journals that go once their databases have gone
   void ForgetFailures(const std::string& path);  // the file is deleted
+  bool HasFailed(const std::string& path);       // when it was sent last
 
  private:
   void OnRead(Event event);

@@ -55,6 +55,11 @@ gzip mnt/letters/new
 test -s remote/letters/new.gz
 gunzip mnt/letters/new.gz
 test -s remote/letters/new
+cp mnt/letters/new mnt/letters/next
+mv mnt/letters/next mnt/letters/last
+rm mnt/letters/new
+test -s remote/letters/last
+mv mnt/letters/last mnt/letters/new
 
 touch remote/.offline
 sleep 1.5 # the drive looks each second

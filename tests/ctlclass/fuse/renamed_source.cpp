@@ -89,8 +89,13 @@ TEST_CASE("who was let in to a folder does nothing in the one that has its name 
   CHECK(drive.Open("/public/file") == 0);
 }
 
-TEST_CASE("what programs rename themselves they go on using") {
+TEST_CASE("what programs rename or make anew themselves they go on using") {
   Drive drive;
+  REQUIRE(drive.Look("/public/inner/empty") == 0);
+  REQUIRE(drive.Raise(FUSE_Event_RmDir, FUSE_RmDir_Result, "/public/inner/empty") == 0);
+  fs::create_directory(drive.source / "public/inner/empty");
+  std::ofstream(drive.source / "public/inner/empty/file").close();
+  CHECK(drive.Open("/public/inner/empty/file") == 0);
   for (const char* path : {"/public", "/public/inner", "/private", "/private/inner"})
     REQUIRE(drive.Look(path) == 0);
   fs::remove_all(drive.source / "private");

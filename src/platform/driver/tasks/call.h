@@ -29,7 +29,7 @@ class Call {
 
   virtual void Abandon(int error) = 0;
 
-  Originator originator;  // set before others have the call
+  Originator originator;  // nobody for pages that the system writes back
   std::atomic<const Turn*> turn{nullptr};  // the last one that was taken for it, while it is
 };
 
