@@ -93,6 +93,7 @@ int LocalFiles::Open(const std::string& path, bool fetches_all) {
     {
       const std::lock_guard lock(opening_);
       if (int error = Look(path, &status)) return error;
+      if (S_ISDIR(status.st_mode)) return EISDIR;  // whose size the next file of that name would have
       if (id == path && !cache_.HasFile(id)) {
         NoteWhole(path, false);
         return open(id, status, status.st_size);

@@ -96,7 +96,10 @@ void Remote::Find() {
 
 int Remote::Ask() const {
   std::this_thread::sleep_for(std::chrono::milliseconds(round_trip_));
-  return IsThere() ? 0 : ENETDOWN;
+  if (!IsThere()) return ENETDOWN;
+  std::chrono::nanoseconds away{};
+  answered_.compare_exchange_strong(away, Now());  // it has just come back
+  return 0;
 }
 
 int Remote::List(const std::string& folder, std::vector<FolderEntry>* entries) const {

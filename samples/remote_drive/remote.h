@@ -152,6 +152,6 @@ class Remote {
   WholeFiles whole_files_;
   std::atomic<uint64_t> sending_ = 0, sent_ = 0;  // pieces, since the start
 
-  std::atomic<std::chrono::nanoseconds> answered_{};  // when it was there last, or 0 if it wasn't since
+  mutable std::atomic<std::chrono::nanoseconds> answered_{};  // when it was there last, or 0 if it wasn't since
   std::jthread asking_;
 };

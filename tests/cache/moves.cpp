@@ -62,6 +62,22 @@ void RunDrive(
 
 }  // namespace
 
+TEST_CASE("a file that takes a folder's name has its own size") {
+  tarn::platform::TempFolder place;
+  std::filesystem::create_directories(place.Host("names/letter"));
+  LocalFiles files(place.Host(), kNoEvents, 0);
+  REQUIRE(files.Start(false) == "");
+  CHECK(files.Open("/letter") == EISDIR);  // who had a file of that name in hand
+  std::filesystem::remove(place.Host("names/letter"));
+  std::ofstream(place.Host("names/letter")) << "text";
+  int64_t size = 0;
+  REQUIRE(files.Open("/letter") == 0);
+  CHECK(files.cache().GetSize("/letter", &size) == "");
+  CHECK(size == 4);
+  files.Close("/letter");
+  CHECK(files.cache().Close() == "");
+}
+
 TEST_CASE("a file whose id finds no room to follow its name is nobody else's until it does") {
   const std::string old_path = "/old", path = "/new", text = "text";
   tarn::platform::TempFolder place;

@@ -69,6 +69,21 @@ rm remote/.offline
 await has remote/bonuses 755
 shows remote/bonuses/1 1
 
+# But who keeps a backup, and saves as soon as the remote is back, leaves the document open to all who could read it.
+echo old >mnt/notice
+await shows remote/notice old
+touch remote/.offline
+sleep 1.5
+rm remote/.offline
+/usr/bin/python3 -c '
+import os
+while not os.path.exists("mnt/notice~"):
+    try: os.rename("mnt/notice", "mnt/notice~")
+    except OSError: pass
+with open("mnt/notice", "w") as new: new.write("new")'
+await shows remote/notice new
+has remote/notice 644
+
 # Nor does who keeps his private one as a backup, and sets the new one's permissions only once that is closed.
 mkdir mnt/diaries
 for i in $(seq 20); do echo old >mnt/diaries/$i; done
