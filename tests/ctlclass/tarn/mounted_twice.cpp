@@ -73,6 +73,29 @@ TEST_CASE("what is added to a routed file through two folders at once all stays"
   CHECK(fs::file_size(real) == 2 * kLines * 5);
 }
 
+TEST_CASE("who makes a new file doesn't get the one that takes its place through the other folder") {
+  Twice volume;
+  if (!volume.Mount()) return;
+  std::ofstream(volume.other + "/letter") << "theirs";
+  std::atomic<bool> is_made{false}, is_moving{false};
+  std::future<int> replaced;
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    const auto is_named = [&](const char* name) { return event.Text(0) == std::string_view(name); };
+    if (event_id == TARN_Event_RenameOrMoveFile && is_named("\\letter")) is_moving = true;
+    if (event_id == TARN_Event_CreateFile) is_made = true;
+    if (event_id != TARN_Event_GetFileInfo || !is_named("\\file") || !is_made.exchange(false)) return false;
+    replaced = std::async(std::launch::async, [&] {
+      return rename((volume.other + "/letter").c_str(), (volume.other + "/file").c_str());
+    });
+    CHECK(IsSoon([&] { return is_moving.load(); }));
+    usleep(50'000);  // until it has happened
+    return false;
+  };
+  CHECK(TryOpen(volume / "file", O_CREAT | O_EXCL | O_RDWR, 0600) == EEXIST);
+  CHECK(replaced.get() == 0);
+  CHECK(ReadAll(volume / "file") == "theirs");
+}
+
 TEST_CASE("what was kept for one folder is forgotten when there is a second") {
   Twice volume;
   if (!volume.AtFolder::Mount()) return;

@@ -115,6 +115,10 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   call->mount->EndSentBack(call->originator.thread);
   call->Tell(ChangeAction::kAdded, child.path);
   Outcome<KernelInformation> found = co_await InformOfFile(created.value);
+  if (child.volume->is_shared) {  // somebody may be putting his own in its place, through another folder
+    co_await created.value->file->turn.Together();
+    if (!child.volume->files.IsAt(*created.value->file, child.path)) found.error = -ESTALE;
+  }
   if (found.error != 0) {
     co_await Close(created.value);
     co_return found.error;
