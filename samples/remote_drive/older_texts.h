@@ -27,7 +27,7 @@ class OlderTexts {
   // At once, whoever has them open, and waits as long. What the remote doesn't have at all is nothing older.
   enum Which { kOlder, kAll };
   void Send(const std::string& path, Which which = kOlder);
-  // Those that still wait then have been given up, or take longer. What needn't go isn't waited for.
+  // The same for these files, new ones too. Nobody waits for one that can't arrive now: that is what `gives_up` says.
   using GivesUp = std::function<bool(const std::string& path)>;
   void Send(
       std::vector<std::string> files, std::chrono::seconds longest = std::chrono::seconds(10),

@@ -46,7 +46,7 @@ struct Place {
   std::string name;
 };
 
-// For who has looked at the folder first. errno says why a result is not open, or that of the folder's.
+// For who has to look at the folder before he does something in it. errno says why a result is not open.
 Descriptor OpenAt(const Place& place, int flags, mode_t mode = 0);
 int Rename(const Place& from, const Place& to, unsigned flags);  // as renameat2
 int Link(const Place& place, const Place& other);
