@@ -112,6 +112,8 @@ void Transfers::OnWrite(Event event) {
   } else {
     failed_writes_.erase(path);
     refused_.erase(path);
+    if (const std::string database = DatabaseOf(path); failed_writes_.erase(database) > 0)
+      waiting_.insert(database);  // it has waited for this journal, longer each time
   }
 }
 

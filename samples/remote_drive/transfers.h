@@ -40,7 +40,7 @@ class Transfers {
   // Files of which the remote no longer has the version that was asked for.
   std::set<std::string> Outdated();
   bool ForgetOutdated(const std::string& path);  // whether it was one
-  std::set<std::string> TakeWaiting();           // journals that go once their databases have gone
+  std::set<std::string> TakeWaiting();           // journals whose databases have gone now, and the other way round
   void ForgetFailures(const std::string& path);  // the file is deleted
   bool HasFailed(const std::string& path);       // when it was sent last
 
