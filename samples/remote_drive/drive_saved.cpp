@@ -71,7 +71,8 @@ Owner RemoteDrive::OwnerOfNext(const std::string& document) {
   Owner owner = files_.OwnerThere(document);
   struct stat there;
   const int error = remote_.Answers() ? remote_.GetStatus(document, &there) : ENETDOWN;
-  if (error == ENETDOWN) owner.kept_back |= PermissionsNote::kOthers;  // it has gone just now: nobody knows
+  // It has gone just now, and nobody knows.
+  if (error == ENETDOWN && files_.HasBeenThere(document)) owner.kept_back |= PermissionsNote::kOthers;
   if (error != 0) return owner;
   owner.kept_back |= files_.Permissions(document).AsSeen().shared & ~there.st_mode & PermissionsNote::kOthers;
   Owner now = remote_.WithList(document, OwnerOf(there));

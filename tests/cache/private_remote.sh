@@ -74,6 +74,11 @@ echo old >mnt/notice
 await shows remote/notice old
 touch remote/.offline
 sleep 1.5
+/usr/bin/python3 -c '
+import os
+for text in "one", "two":
+    with open("mnt/poster.new", "w") as new: new.write(text)
+    os.rename("mnt/poster.new", "mnt/poster")'
 rm remote/.offline
 /usr/bin/python3 -c '
 import os
@@ -83,6 +88,8 @@ while not os.path.exists("mnt/notice~"):
 with open("mnt/notice", "w") as new: new.write("new")'
 await shows remote/notice new
 has remote/notice 644
+await shows remote/poster two
+has remote/poster 644
 
 # Nor does who keeps his private one as a backup, and sets the new one's permissions only once that is closed.
 mkdir mnt/diaries
